@@ -242,6 +242,30 @@ TEST(Matching, NearlyEqualEntriesAreNotAllCompared) {
   }
 }
 
+// Each state follows from the three before, in units of its own. Searched in their order, the last rows would find free columns
+// only at the other end: 8 times as many rows took 60 times as long.
+TEST(Matching, LongRecursionsTakeLinearTime) {
+  const auto time = [](std::int64_t n) {
+    std::mt19937 engine(1);
+    std::uniform_real_distribution<double> exponent(-10, 10);
+    pattern rows(n);
+    for (std::int64_t i = 0; i < n; ++i)
+      for (std::int64_t j = std::max<std::int64_t>(i - 3, 0); j <= i; ++j) rows[i].push_back(j);
+    matrix<double> a = make_matrix<double, std::int64_t>(rows, 11).one_based();
+    for (std::int64_t i = 0; i < n; ++i) {
+      const double unit = std::exp2(exponent(engine));
+      std::fill(&a.values[a.row_start[i] - 1], &a.values[a.row_start[i + 1] - 2], unit);
+      a.values[a.row_start[i + 1] - 2] = unit / 2;
+    }
+    std::vector<std::int64_t> row_at(n);
+    std::vector<double> scaling(2 * n);
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(solver::match_rows(n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()), n);
+    return std::clock() - begin;
+  };
+  EXPECT_LT(time(160'000), 24 * time(20'000));
+}
+
 // Neighbours are tied more strongly than each atom to its place: whatever units rows and columns have, they are the best pairs.
 // To find these takes about as long with units as without, not 15 times.
 TEST(Matching, UnitsChangeNeitherPairsNorTheirTimeMuch) {

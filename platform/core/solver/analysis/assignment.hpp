@@ -86,18 +86,24 @@ class assignment {
   }
 
   // Rows choose in the order in which they stand. Where that leaves some that have to look through many others, it takes less
-  // time to begin anew, with another order and better prices.
+  // time to begin anew, with another order and better prices. Those that are left then search in the usual order again, as free
+  // columns are near mostly. Where these gather at the far end, as in long control problems, a random order keeps some near.
   I run() {
     const std::int64_t n = a_.count;
     std::iota(turn_, turn_ + n, I{0});
     std::fill_n(column_price_, n, 0.0);
-    I paired = pair_in_turns(10 * n);
-    if (paired == none) {
+    take_columns();
+    if (!find_columns(10 * n)) {
       sort_turns();
       price_columns();
-      paired = pair_in_turns(std::numeric_limits<std::int64_t>::max());
+      take_columns();
+      std::iota(turn_, turn_ + n, I{0});
+      if (!find_columns(50 * n)) {
+        ordering::random_numbers(1).shuffle(turn_, a_.count);
+        find_columns(std::numeric_limits<std::int64_t>::max());
+      }
     }
-    return paired;
+    return a_.count - static_cast<I>(std::count(column_of_, column_of_ + n, none));
   }
 
   I row_of(I j) const { return row_of_[j]; }
@@ -169,9 +175,8 @@ class assignment {
     return longest;
   }
 
-  // Rows take columns quickly in their turns. Those that are left search in the order in which they stand, as free columns are
-  // near then: in another order the last rows look far. `none`: columns would be reached more than `most_reached` times.
-  I pair_in_turns(std::int64_t most_reached) {
+  // Quickly, which leaves some rows without one.
+  void take_columns() {
     const I n = a_.count;
     std::fill_n(row_of_, n, none);
     std::fill_n(column_of_, n, none);
@@ -179,12 +184,13 @@ class assignment {
     std::fill_n(distance_, n, infinite);
     for (I k = 0; k < n; ++k)
       for (I next = turn_[k], steps = 0; next != none && steps < 100; ++steps) next = take_cheapest_column(next);
-    I paired = 0;
-    for (I i = 0; i < n; ++i) {
-      paired += column_of_[i] != none || find_column(i, most_reached);
-      if (most_reached < 0) return none;
-    }
-    return paired;
+  }
+
+  // For the rows that are left. False: that reached more columns than it may, and some rows may still have none.
+  bool find_columns(std::int64_t may_reach) {
+    for (I k = 0; k < a_.count && may_reach >= 0; ++k)
+      if (column_of_[turn_[k]] == none) find_column(turn_[k], may_reach);
+    return may_reach >= 0;
   }
 
   // Rows with the most to lose come first. Where entries change little by little, as along the steps of a control problem,
@@ -255,7 +261,7 @@ class assignment {
   }
 
   // Takes from `may_reach` how many columns it has reached.
-  bool find_column(I first, std::int64_t& may_reach) {
+  void find_column(I first, std::int64_t& may_reach) {
     ordering::gain_queue<I, double> near;  // columns whose rows could look for another one; the nearest gains most
     near.use(heap_, place_, gain_);
     I reached = 0, end = none;
@@ -299,7 +305,6 @@ class assignment {
     }
     // Where no way ends, none that comes by here later does either.
     for (I k = 0; k < reached; ++k) distance_[reached_[k]] = end != none ? infinite : -infinite;
-    return end != none;
   }
 
   const cost_matrix<I>& a_;
