@@ -86,8 +86,9 @@ class assignment {
   }
 
   // Rows choose in the order in which they stand. Where that leaves some that have to look through many others, it takes less
-  // time to begin anew, with another order and better prices. Those that are left then search in the usual order again, as free
-  // columns are near mostly. Where these gather at the far end, as in long control problems, a random order keeps some near.
+  // time to begin anew, with another order and better prices. Those that are left then search in the usual order again, since
+  // free columns are mostly near. Where these gather at the far end, as in long control problems, a random order keeps some
+  // near.
   I run() {
     const std::int64_t n = a_.count;
     std::iota(turn_, turn_ + n, I{0});
