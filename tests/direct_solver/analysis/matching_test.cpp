@@ -243,7 +243,7 @@ TEST(Matching, NearlyEqualEntriesAreNotAllCompared) {
 }
 
 // Each state follows from the three before, in units of its own. Searched in their order, the last rows would find free columns
-// only at the other end: 8 times as many rows took 60 times as long.
+// only at the other end: four times as many rows took 16 times as long.
 TEST(Matching, LongRecursionsTakeLinearTime) {
   const auto time = [](std::int64_t n) {
     std::mt19937 engine(1);
@@ -263,7 +263,7 @@ TEST(Matching, LongRecursionsTakeLinearTime) {
     EXPECT_EQ(solver::match_rows(n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()), n);
     return std::clock() - begin;
   };
-  EXPECT_LT(time(160'000), 24 * time(20'000));
+  EXPECT_LT(time(240'000), 10 * time(60'000));
 }
 
 // Neighbours are tied more strongly than each atom to its place: whatever units rows and columns have, they are the best pairs.

@@ -99,7 +99,7 @@ class assignment {
       price_columns();
       take_columns();
       std::iota(turn_, turn_ + n, I{0});
-      if (!find_columns(50 * n)) {
+      if (!find_columns(200 * n)) {
         ordering::random_numbers(1).shuffle(turn_, a_.count);
         find_columns(std::numeric_limits<std::int64_t>::max());
       }
