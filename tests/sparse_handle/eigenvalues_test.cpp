@@ -316,12 +316,12 @@ matrix<double> make_covariances(index_t side) {
     }
   return a;
 }
-// Each row is tied to five others anywhere.
-matrix<double> make_network(index_t n) {
+// Each row chooses some others anywhere, to which it is tied.
+matrix<double> make_network(index_t n, int chosen) {
   matrix<double> a(n, n);
   std::mt19937 engine(1);
   for (index_t i = 0; i < n; ++i)
-    for (int ties = 0; ties < 5;)
+    for (int ties = 0; ties < chosen;)
       if (const index_t j = static_cast<index_t>(engine() % static_cast<unsigned>(n)); j != i && a(i, j) == 0)
         tie(a, i, j), ++ties;
   return a;
@@ -341,7 +341,7 @@ TYPED_TEST(Eigenvalues, SmallestByTheInverse) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
   if (sizeof(T) == 4 || sizeof(I) == 8) return;  // all four are one template
-  const matrix<double> network = make_network(640);
+  const matrix<double> network = make_network(640, 5);
   matrix<double> held = make_free_rod(400), masses = filled(diagonal(640, 1, 0)), even(640, 640), uneven(640, 640);
   held(0, 1) = held(1, 0) = masses(0, 639) = masses(639, 0) = 0;
   for (index_t i = 0; i < 640; ++i) even(i, i) = network(i, i), uneven(i, i) = std::pow(10, i % 7 - 3);
@@ -355,6 +355,7 @@ TYPED_TEST(Eigenvalues, SmallestByTheInverse) {
                {"full matrices", filled(make_free_rod(640)), &masses},
                {"covariances", make_covariances(8)},
                {"network, even masses", network, &even, false},
+               {"many ties, even masses", make_network(640, 50), &even, false},
                {"network, uneven masses", network, &uneven},
                {"network, weak ties between groups", grouped(network), &even}};
   for (const auto& [name, dense, second, pays] : cases) {
@@ -710,6 +711,39 @@ TEST(EigenvaluesOfOneType, NoFailedProductIsOverlooked) {
     }
     EXPECT_EQ(status, NUQ_SPARSE_INTERNAL) << "product " << which_fails;
   }
+}
+
+// Eight hubs in a row, each with points around it, and nothing holds them. What rounding leaves of the last pivot grows with
+// the matrix. With these ties so much is left that it hid all values but the 0 it belongs to.
+TEST(EigenvaluesOfOneType, SmallestOfManyFreePointsInSinglePrecision) {
+  const with_threads on_one{1};
+  using call = api<float, std::int32_t>;
+  constexpr std::int32_t n = 10'002, hubs = 8;
+  std::vector<std::int32_t> start{0}, columns, all(n + 1);
+  std::vector<float> ties, masses(n);
+  std::vector<double> sums(n);
+  for (std::int32_t i = 0; i < n; ++i) {
+    if (i > 0) {
+      const std::int32_t other = i < hubs ? i - 1 : i % hubs;
+      const double tie = i < hubs ? 100.02 : 0.3;
+      columns.push_back(other), ties.push_back(static_cast<float>(-tie));
+      sums[i] += tie, sums[other] += tie;
+    }
+    columns.push_back(i), ties.push_back(0);
+    start.push_back(static_cast<std::int32_t>(std::ssize(columns)));
+  }
+  for (std::int32_t i = 0; i < n; ++i) masses[i] = ties[start[i + 1] - 1] = static_cast<float>(sums[i]);
+  std::iota(all.begin(), all.end(), 0);
+  sparse_matrix_handle<std::int32_t>*a, *b;
+  ASSERT_EQ(call::create_csr(&a, 0, n, n, start.data(), &start[1], columns.data(), ties.data()), 0);
+  ASSERT_EQ(call::create_csr(&b, 0, n, n, all.data(), &all[1], all.data(), masses.data()), 0);
+  std::int32_t parameters[NUQ_SPARSE_EIG_PARAMETERS] = {}, found;
+  float values[6], residuals[6];
+  const auto gv = eigen_routines<float, std::int32_t>::gv;
+  EXPECT_EQ(gv("S", parameters, a, lower, b, lower, 6, &found, values, nullptr, residuals), 0);
+  EXPECT_NEAR(values[0], 0, 1e-4);
+  EXPECT_NEAR(values[1], 0.016765, 1e-4);
+  call::destroy(a), call::destroy(b);
 }
 
 // Whatever allocation fails, the answer is right or no success, and nothing is left behind.

@@ -138,7 +138,7 @@ class classic_phases {
   // better. In single precision they may do harm: rounding errors make redundant ties independent, and Q and R find the huge
   // forces that solve such a system. These hide the loads.
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
-    if (!pays_for_orthogonal_factor(record_, set)) return status::done;
+    if (!pays_for_orthogonal_factor(record_, set, so_far.is_doubtful)) return status::done;
     call.factors = call.prints_times = false;
     if ((is_wide<T> || !so_far.is_doubtful) && loses_known_solution(call, set)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;

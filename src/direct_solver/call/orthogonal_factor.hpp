@@ -15,10 +15,12 @@ template <class T, class I>
 std::unique_ptr<factor_elsewhere> new_orthogonal_factor();
 
 // Beside A's own factor they take several times as much memory, which may be on disk for lack of it. On grids in space they
-// also take a hundred times as long, and there a large factor has to do. Those of chains are narrow, however long.
+// also take a hundred times as long, and there a large factor has to do; where its solutions are doubtful, more time is
+// well spent. Those of chains are narrow, however long.
 template <class I>
-bool pays_for_orthogonal_factor(const solver_record<I>& record, const kept_factor<I>& own) {
-  constexpr double few_values = 1e6, little_work = 1e8, narrow = 25;
+bool pays_for_orthogonal_factor(const solver_record<I>& record, const kept_factor<I>& own, bool is_doubtful) {
+  constexpr double few_values = 1e6, narrow = 25;
+  const double little_work = is_doubtful ? 1e9 : 1e8;
   const double values = static_cast<double>(record.value_count + record.u_value_count);
   if (own.place == factor_place::disk && values > few_values) return false;
   const double width = values / static_cast<double>(record.scalar_order);

@@ -162,7 +162,7 @@ class definite_factor {
       if (!factor(shift)) return false;
       const T rest = smallest_rest(), rounding = 10 * std::numeric_limits<T>::epsilon();
       const bool grows = rest >= 2 * std::exchange(before, rest);
-      return rest > nearly_singular || (rest > rounding && !grows);
+      return rest > nearly_singular() || (rest > rounding && !grows);
     };
     // A positive bound would hide how far the smallest ones are apart.
     if (!(bound_ > 0) && is_fit(T{})) return true;
@@ -214,11 +214,12 @@ class definite_factor {
     // of tiny masses. So only minutes speak against a factor: solids with 50,000 unknowns have half as many entries.
     return r_.b && !is_even_network() && entries <= 1500 * n;
   }
-  // For each of these solves a Krylov space of A itself takes about length / 4 products, and eight or more with covariances and
-  // elastic bodies. Beside the projections on the space a factor as large as that costs little.
+  // For each of these solves a Krylov space of A itself takes about length / 4 products, and eight or more unless A is an even
+  // network. Beside the projections on the space a factor as large as that costs little.
   bool is_light(index_t entries) const {
     const index_t space = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
-    return entries <= space * r_.n + std::max<index_t>(length_, 32) * a_.rows[r_.n] / 4;
+    const index_t least = is_even_network() ? 0 : 32;
+    return entries <= space * r_.n + std::max(length_, least) * a_.rows[r_.n] / 4;
   }
   // What can be told before an analysis, which takes as long as many products. A row of the factor has at least half as many
   // entries as rows stand side by side, but few in trees and flat nets, with up to two ties a row.
@@ -229,8 +230,8 @@ class definite_factor {
   // Networks fill their factor. As long as they are even, a Krylov space finds their smallest values in less time.
   // Bodies are longer: at least as long as a cube in which each row is tied to all those within some distance.
   bool is_even_network() const {
-    const double n = static_cast<double>(r_.n), cube = std::cbrt(4 * n * n / static_cast<double>(a_.rows[r_.n]));
-    return static_cast<double>(length_) < cube && is_even();
+    const double n = static_cast<double>(r_.n), steps = static_cast<double>(length_ - 1);
+    return steps < std::cbrt(4 * n * n / static_cast<double>(a_.rows[r_.n])) && is_even();
   }
   // Whether no tie is 30 times weaker than the mean one of its rows, and no row 30 times heavier for its ties than another.
   // Else many eigenvalues may lie close to 0, as those of groups with weak ties between them, and a Krylov space takes
@@ -275,8 +276,12 @@ class definite_factor {
   }
 
   // What the other rows have left of a diagonal element: of a singular matrix there is one of which only rounding is left.
-  // Below this limit the inverse has an eigenvalue so large that the next ones drown in its rounding.
-  static constexpr T nearly_singular = static_cast<T>(sizeof(T) == 8 ? 1e-7 : 1e-4);
+  // Below this limit the inverse has an eigenvalue so large that the next ones drown in its rounding, which adds up over the
+  // rows.
+  T nearly_singular() const {
+    const T least = static_cast<T>(sizeof(T) == 8 ? 1e-7 : 1e-4);
+    return std::max(least, 4 * static_cast<T>(r_.n) * std::numeric_limits<T>::epsilon());
+  }
   T smallest_rest() const {
     const solver::solver_record<I>& record = system().record;
     const solver::factor<T, I> all = record.template factor<T>(system().factors[0]);

@@ -242,6 +242,14 @@ TEST(Matching, NearlyEqualEntriesAreNotAllCompared) {
   }
 }
 
+std::clock_t time_to_match(const matrix<double>& a) {
+  std::vector<std::int64_t> row_at(a.n);
+  std::vector<double> scaling(2 * a.n);
+  const std::clock_t begin = std::clock();
+  EXPECT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()), a.n);
+  return std::clock() - begin;
+}
+
 // Each state follows from the three before, in units of its own. Searched in their order, the last rows would find free columns
 // only at the other end: four times as many rows took 16 times as long.
 TEST(Matching, LongRecursionsTakeLinearTime) {
@@ -257,13 +265,38 @@ TEST(Matching, LongRecursionsTakeLinearTime) {
       std::fill(&a.values[a.row_start[i] - 1], &a.values[a.row_start[i + 1] - 2], unit);
       a.values[a.row_start[i + 1] - 2] = unit / 2;
     }
-    std::vector<std::int64_t> row_at(n);
-    std::vector<double> scaling(2 * n);
-    const std::clock_t begin = std::clock();
-    EXPECT_EQ(solver::match_rows(n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()), n);
-    return std::clock() - begin;
+    return time_to_match(a);
   };
   EXPECT_LT(time(240'000), 10 * time(60'000));
+}
+
+// y' = z and z' = 10^6 y + 10^5 cos(3x) z, by parabolas that hold at two points of each interval. There four times as many took
+// 16 times as long.
+TEST(Matching, CollocationTakesLinearTime) {
+  const auto time = [](std::int64_t intervals) {
+    matrix<double> a{11, 6 * intervals + 2, {1}, {}, {}};
+    const auto add = [&](std::int64_t column, double value) { a.columns.push_back(column), a.values.push_back(value); };
+    const auto end_row = [&] { a.row_start.push_back(std::ssize(a.columns) + 1); };
+    add(1, 1), end_row();
+    for (std::int64_t k = 0; k < intervals; ++k) {
+      const std::int64_t y = 6 * k + 1, z = y + 1;  // the first of three coefficients, which take turns
+      for (const double x : {0.21, 0.79}) {
+        const double damping = 1e5 * std::cos(3 * (k + x) / intervals);
+        const double power[] = {1, x, x * x}, slope[] = {0, 1.0 * intervals, 2 * x * intervals};
+        for (int c = 0; c < 3; ++c) add(y + 2 * c, slope[c]), add(z + 2 * c, -power[c]);
+        end_row();
+        for (int c = 0; c < 3; ++c) add(y + 2 * c, -1e6 * power[c]), add(z + 2 * c, slope[c] - damping * power[c]);
+        end_row();
+      }
+      for (const std::int64_t first : {y, z}) {
+        for (int c = 0; c < 3; ++c) add(first + 2 * c, 1);
+        add(first + 6, -1), end_row();
+      }
+    }
+    add(a.n - 1, 1), end_row();
+    return time_to_match(a);
+  };
+  EXPECT_LT(time(32'000), 8 * time(8'000));
 }
 
 // Neighbours are tied more strongly than each atom to its place: whatever units rows and columns have, they are the best pairs.

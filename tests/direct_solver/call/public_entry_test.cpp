@@ -1285,19 +1285,21 @@ TEST(PublicEntry, NewValuesKeepTheSignsOfAllPivots) {
   EXPECT_LT(u.backward_error_of_x(), 10);
 }
 
-// Corrections can't find it with the factor of other values.
+// Corrections can't find it with the factor of other values. Even for a body it pays to make another one.
 TEST(PublicEntry, SolvesWhatItsFactorDoesNot) {
-  for (const bool in_place : {false, true}) {
-    SCOPED_TRACE(in_place);
-    user<double, std::int64_t> u(grid_pattern(12, 11), 11);
-    u.in_place = in_place;
-    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 10 : 1; });
-    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
-    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 4 + i % 5 : j > i ? -3 : 0.25; });
-    const std::vector<double> b = u.b;
-    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
-    if (in_place) u.x = std::exchange(u.b, b);
-    EXPECT_LT(u.backward_error_of_x(), 100);
+  for (const pattern& grid : {grid_pattern(12, 11), grid_pattern(18, 18, 18)}) {
+    for (const bool in_place : {false, true}) {
+      SCOPED_TRACE(testing::Message() << grid.size() << " unknowns, in place " << in_place);
+      user<double, std::int64_t> u(grid, 11);
+      u.in_place = in_place;
+      u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 10 : 1; });
+      ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+      u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 4 + i % 5 : j > i ? -3 : 0.25; });
+      const std::vector<double> b = u.b;
+      ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      if (in_place) u.x = std::exchange(u.b, b);
+      EXPECT_LT(u.backward_error_of_x(), 100);
+    }
   }
 }
 
@@ -1367,9 +1369,38 @@ TEST(PublicEntry, SolvesSingularSystemsButForRoundedLoads) {
 
 // Electrons in a crystal, near the middle of their band: their hops in all directions are alike, and larger than the diagonal.
 TEST(PublicEntry, SolvesACrystal) {
-  user<double, std::int64_t> u(grid_pattern(14, 14, 14), 11);
-  u.parameters[NUQ_PDS_PIVOTING] = 0;
-  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 0.3 : -1; });
+  for (const bool rows_have_units : {false, true}) {
+    SCOPED_TRACE(rows_have_units);
+    user<double, std::int64_t> u(grid_pattern(14, 14, 14), 11);
+    u.parameters[NUQ_PDS_PIVOTING] = 0;
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      return (i == j ? 0.3 : -1) * (rows_have_units ? std::pow(10, i * 7 % 11 - 5) : 1);
+    });
+    EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    EXPECT_LT(u.backward_error_of_x(), 10);
+  }
+}
+
+// Water in even ground: what flows from one cell to the next follows from their pressures. All ties are alike, and not all ways
+// to pair them leave pivots.
+TEST(PublicEntry, SolvesForFluxesAndPressures) {
+  constexpr std::int64_t side = 40, cells = side * side;
+  pattern rows = diagonal_pattern(cells);
+  std::vector<std::int64_t> source;  // of each flux
+  for (const std::int64_t step : {std::int64_t{1}, side})
+    for (std::int64_t i = 0; i < cells; ++i)
+      if (i / step % side + 1 < side) {
+        const std::int64_t flux = std::ssize(rows);
+        rows.push_back({flux});
+        join(rows, flux, i), join(rows, flux, i + step);
+        source.push_back(i);
+      }
+  user<double, std::int64_t> u(sorted(rows), 11);
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+    if (i == j) return i < cells ? -1e-8 : 1.0;
+    return source[std::max(i, j) - cells] == std::min(i, j) ? 1.0 : -1.0;
+  });
   EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
   EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
   EXPECT_LT(u.backward_error_of_x(), 10);

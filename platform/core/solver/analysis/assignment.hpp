@@ -87,22 +87,20 @@ class assignment {
 
   // Rows choose in the order in which they stand. Where that leaves some that have to look through many others, it takes less
   // time to begin anew, with another order and better prices. Those that are left then search in the usual order again, since
-  // free columns are mostly near. Where these gather at the far end, as in long control problems, a random order keeps some
-  // near.
+  // free columns are mostly near, and where entries are alike, the pivots are better. But it may take many times as long as a
+  // random one, which keeps some free columns near for the last rows. That shows only on the way: both take turns, longer each
+  // time.
   I run() {
     const std::int64_t n = a_.count;
     std::iota(turn_, turn_ + n, I{0});
     std::fill_n(column_price_, n, 0.0);
     take_columns();
-    if (!find_columns(10 * n)) {
+    if (!find_columns_in_order(10 * n)) {
       sort_turns();
       price_columns();
       take_columns();
-      std::iota(turn_, turn_ + n, I{0});
-      if (!find_columns(200 * n)) {
-        ordering::random_numbers(1).shuffle(turn_, a_.count);
-        find_columns(std::numeric_limits<std::int64_t>::max());
-      }
+      std::int64_t may_reach = 10 * n;
+      while (!find_columns_in_order(may_reach) && !find_columns_at_random(may_reach)) may_reach *= 10;
     }
     return a_.count - static_cast<I>(std::count(column_of_, column_of_ + n, none));
   }
@@ -188,6 +186,15 @@ class assignment {
   }
 
   // For the rows that are left. False: that reached more columns than it may, and some rows may still have none.
+  bool find_columns_in_order(std::int64_t may_reach) {
+    std::iota(turn_, turn_ + a_.count, I{0});
+    return find_columns(may_reach);
+  }
+  bool find_columns_at_random(std::int64_t may_reach) {
+    std::iota(turn_, turn_ + a_.count, I{0});
+    ordering::random_numbers(1).shuffle(turn_, a_.count);
+    return find_columns(may_reach);
+  }
   bool find_columns(std::int64_t may_reach) {
     for (I k = 0; k < a_.count && may_reach >= 0; ++k)
       if (column_of_[turn_[k]] == none) find_column(turn_[k], may_reach);

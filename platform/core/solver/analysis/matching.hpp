@@ -59,8 +59,9 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 //
-// Where entries are as large as their mirror images, as in crystals, exchanged rows are so alike that blocks of them are
-// singular. Then the answer is `wants_pairs`, and match_pairs has the rest. No diagonal with gaps gets it.
+// Where entries are as large as their mirror images, be it in other units of rows, as in crystals, exchanged rows are so alike
+// that blocks of them are singular. Then the answer is `wants_pairs`, the second half of `scaling` has these units, and
+// match_pairs_in_units does the rest. No diagonal with gaps gets it.
 constexpr int wants_pairs = -2;
 template <class T, class I>
 I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
@@ -85,6 +86,7 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
       costs.favour_diagonal(lost_digits);
       pairs.run();
     } else if (diagonal.has_mirror_images()) {
+      for (I k = 0; k < n; ++k) scaling[n + k] = power_of_two<real_of<T>>(std::log2(diagonal.unit(k)));
       return wants_pairs;
     }
   }
@@ -133,6 +135,19 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, bool one_t
     }
     for (I k = 0; k + 1 < length; k += 2) partner[ring[k]] = ring[k + 1] + 1, partner[ring[k + 1]] = ring[k] + 1;
   }
+  return paired;
+}
+
+// For unsymmetric matrices that match_rows wants in pairs. The units that it has left become factors of rows.
+template <class T, class I>
+I match_pairs_in_units(I n, const I* start, const I* columns, const T* values, I* partner, real_of<T>* scaling) {
+  real_of<T>* const of_row = scaling + n;
+  const work_array<T> in_units = make_work<T>(start[n] - 1);
+  if (!in_units) return -1;
+  for (I i = 0; i < n; ++i)
+    for (I p = start[i] - 1; p < start[i + 1] - 1; ++p) in_units[p] = values[p] * of_row[i];
+  const I paired = match_pairs(n, start, columns, in_units.get(), false, partner, scaling);
+  for (I i = 0; i < n; ++i) of_row[i] *= scaling[i];
   return paired;
 }
 

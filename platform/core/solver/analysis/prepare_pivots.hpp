@@ -28,7 +28,8 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
   const bool has_pairs = paired == wants_pairs;
   if (has_pairs) {
     if (!group.allocate(n, record.memory)) return status::out_of_memory;
-    paired = match_pairs(n, matrix.start, matrix.columns, values, !is_whole, group.data(), scaling);
+    paired = is_whole ? match_pairs_in_units(n, matrix.start, matrix.columns, values, group.data(), scaling)
+                      : match_pairs(n, matrix.start, matrix.columns, values, true, group.data(), scaling);
   }
   if (paired < 0) return status::out_of_memory;
   if (paired < n && matrix.needs_all_pivots) return status::invalid;
@@ -36,7 +37,6 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
   if (!has_pairs) {
     matrix.row_at = row_at;
   } else {
-    if (is_whole) std::copy_n(scaling, n, scaling + n);  // for rows as for columns
     std::iota(row_at, row_at + n, I{1});
     // Numbers the pairs in place: a row's partner before it has its group already.
     for (I row = 1; row <= n; ++row) {

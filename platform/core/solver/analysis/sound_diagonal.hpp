@@ -1,7 +1,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <complex>
+#include <limits>
 #include <utility>
 
 #include "platform/core/solver/analysis/matrix_rows.hpp"
@@ -21,7 +23,9 @@ class own_diagonal {
   [[nodiscard]] bool read() {
     diagonal_ = make_work<T>(n_);
     in_row_ = make_work<T>(n_);
-    if (!diagonal_ || !in_row_) return false;
+    unit_ = make_work<real>(n_);
+    known_ = make_work<I>(n_);
+    if (!diagonal_ || !in_row_ || !unit_ || !known_) return false;
     std::fill_n(diagonal_.get(), n_, T(0));
     std::fill_n(in_row_.get(), n_, T(0));
     return by_columns_.write(n_, [&](const auto& take) {
@@ -50,25 +54,63 @@ class own_diagonal {
     return others <= most_others;
   }
 
-  // Each entry is about as large as the one on the other side of the diagonal, of which none is missing.
-  bool has_mirror_images() const {
+  // There are units for the rows in which each entry is about as large as the one on the other side of the diagonal, of which
+  // none is missing. Chains and trees have such units whatever their entries are, and don't count.
+  bool has_mirror_images() {
+    std::fill_n(unit_.get(), n_, real(1));
+    if (is_mirrored()) return true;
+    if (start_[n_] / 4 <= n_) return false;
+    find_units();
+    return is_mirrored();
+  }
+  // What row i is multiplied by.
+  real_of<T> unit(I i) const { return unit_[i]; }
+
+ private:
+  using real = real_of<T>;
+
+  template <class Visit>
+  void each_in(I i, const Visit& visit) const {
+    for (I p = start_[i] - 1; p < start_[i + 1] - 1; ++p) visit(columns_[p] - 1, values_[p]);
+  }
+
+  bool is_mirrored() const {
     for (I i = 0; i < n_; ++i) {
       bool has_all = diagonal_[i] != T(0);
-      each_in(i, [&](I j, T value) { in_row_[j] = value; });
-      by_columns_.each_in(i, [&](I j, T back) {
-        const auto size = std::abs(std::exchange(in_row_[j], T(0))), other = std::abs(back);
-        has_all = has_all && size <= 2 * other && other <= 2 * size;
+      each_pair(i, [&](I j, T there, T back) {
+        if (there == T(0) && back == T(0)) return;
+        const real size = std::abs(there) * unit_[i], other = std::abs(back) * unit_[j];
+        has_all = has_all && size > 0 && size <= 2 * other && other <= 2 * size;
       });
       each_in(i, [&](I j, T) { has_all = std::exchange(in_row_[j], T(0)) == T(0) && has_all; });
       if (!has_all) return false;
     }
     return true;
   }
-
- private:
+  // Entries that tie rows to those whose units are known tell theirs.
+  void find_units() {
+    const real most = std::ldexp(real(1), std::numeric_limits<real>::max_exponent / 2 - 1);  // that a factor can hold
+    std::fill_n(unit_.get(), n_, real(0));
+    for (I first = 0; first < n_; ++first) {
+      if (unit_[first] != 0) continue;
+      unit_[first] = 1;
+      known_[0] = first;
+      for (I next = 0, count = 1; next < count; ++next) {
+        const I i = known_[next];
+        each_pair(i, [&](I j, T there, T back) {
+          if (there == T(0) || back == T(0) || unit_[j] != 0) return;
+          unit_[j] = std::clamp(unit_[i] * (std::abs(there) / std::abs(back)), 1 / most, most);
+          known_[count++] = j;
+        });
+        each_in(i, [&](I j, T) { in_row_[j] = 0; });
+      }
+    }
+  }
+  // visit(j, a_ij, a_ji) for all a_ji. What is left in the row stands on one side only.
   template <class Visit>
-  void each_in(I i, const Visit& visit) const {
-    for (I p = start_[i] - 1; p < start_[i + 1] - 1; ++p) visit(columns_[p] - 1, values_[p]);
+  void each_pair(I i, const Visit& visit) const {
+    each_in(i, [&](I j, T value) { in_row_[j] = value; });
+    by_columns_.each_in(i, [&](I j, T back) { visit(j, std::exchange(in_row_[j], T(0)), back); });
   }
 
   // Of each other pivot a_jj row i takes away a_ij a_ji / a_ii, which adds to it where the two entries have opposite signs, as
@@ -90,6 +132,8 @@ class own_diagonal {
   const T* values_;
   matrix_rows<T, I> by_columns_;
   work_array<T> diagonal_, in_row_;
+  work_array<real> unit_;
+  work_array<I> known_;  // rows that have their unit, as found
 };
 
 }  // namespace nuq::solver
