@@ -6,7 +6,7 @@
 
 #include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/refinement/sums.hpp"
-#include "platform/core/solver/analysis/matching.hpp"
+#include "platform/core/solver/analysis/power_of_two.hpp"
 
 // Unknowns and equations have units, and whether a pivot is small can only be said against its own row and column. So each
 // factorisation brings its matrix's values near to 1, beginning with what the analysis has found for the values that it knew.

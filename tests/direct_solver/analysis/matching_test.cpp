@@ -171,16 +171,19 @@ TEST(Matching, CrystalsGetPairsUnlessTheirTiesAreOneSided) {
     const char* name;
     double diagonal, last_diagonal, last_tie;
     bool wants_pairs;
+    double last_unit = 1;
   };
   for (const crystal& c : {crystal{"alike", 0.3, 0.3, -1, true}, crystal{"nearly alike", 0.3, 0.3, -1.9, true},
                            crystal{"one-sided", 0.3, 0.3, -2.1, false}, crystal{"a gap", 0.3, 0, -1, false},
-                           crystal{"held firmly", 5, 5, -1, false}}) {
+                           crystal{"held firmly", 5, 5, -1, false}, crystal{"a row in another unit", 0.3, 0.3, -1, true, 1e100},
+                           crystal{"a unit that no factor can hold", 0.3, 0.3, -1, false, 1e200}}) {
     SCOPED_TRACE(c.name);
     matrix<double> a = make_matrix<double, std::int64_t>(grid_pattern(8, 8), 11).one_based();
     for (std::int64_t i = 0; i < a.n; ++i)
       for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p)
         a.values[p] = a.columns[p] == i + 1 ? c.diagonal : -1;
     a.values.end()[-1] = c.last_diagonal, a.values.end()[-2] = c.last_tie;
+    for (auto p = a.values.end() - 3; p != a.values.end(); ++p) *p *= c.last_unit;
     std::vector<std::int64_t> row_at(a.n);
     std::vector<double> scaling(2 * a.n);
     EXPECT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),

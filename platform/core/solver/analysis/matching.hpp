@@ -1,9 +1,8 @@
 #pragma once
 
-#include <bit>
-
 #include "blas/scalar.hpp"
 #include "platform/core/solver/analysis/assignment.hpp"
+#include "platform/core/solver/analysis/power_of_two.hpp"
 #include "platform/core/solver/analysis/sound_diagonal.hpp"
 
 // Makes the diagonal of a matrix large before anything else happens: looks for the way to pair rows with columns that has the
@@ -12,14 +11,6 @@
 //
 // Rows and columns count from 1. Entries that are zero or not finite count as missing.
 namespace nuq::solver {
-
-// Two factors of this size still have a product.
-template <class R>
-R power_of_two(double exponent) {
-  constexpr double most = std::numeric_limits<R>::max_exponent / 2 - 1;
-  const auto biased = static_cast<std::int64_t>(std::clamp(exponent, -most, most) + 1023.5);
-  return static_cast<R>(std::bit_cast<double>(biased << 52));
-}
 
 // Very small or large matrices need more than one factor can hold: rows and columns share what all of them have in common.
 template <class R, class I, class OfColumn, class OfRow>

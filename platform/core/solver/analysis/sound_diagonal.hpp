@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/core/solver/analysis/matrix_rows.hpp"
+#include "platform/core/solver/analysis/power_of_two.hpp"
 
 namespace nuq::solver {
 
@@ -55,7 +56,7 @@ class own_diagonal {
   }
 
   // There are units for the rows in which each entry is about as large as the one on the other side of the diagonal, of which
-  // none is missing. Chains and trees have such units whatever their entries are, and don't count.
+  // none is missing. Chains and trees have such units whatever their entries are: matrices as thin as these don't count.
   bool has_mirror_images() {
     std::fill_n(unit_.get(), n_, real(1));
     if (is_mirrored()) return true;
@@ -89,7 +90,7 @@ class own_diagonal {
   }
   // Entries that tie rows to those whose units are known tell theirs.
   void find_units() {
-    const real most = std::ldexp(real(1), std::numeric_limits<real>::max_exponent / 2 - 1);  // that a factor can hold
+    const real most = power_of_two<real>(std::numeric_limits<real>::max_exponent);  // that a factor can hold
     std::fill_n(unit_.get(), n_, real(0));
     for (I first = 0; first < n_; ++first) {
       if (unit_[first] != 0) continue;
