@@ -326,6 +326,29 @@ matrix<double> make_network(index_t n, int chosen) {
         tie(a, i, j), ++ties;
   return a;
 }
+// Each of them a network, held more or less firmly.
+matrix<double> make_groups(index_t count, index_t size) {
+  const matrix<double> network = make_network(size, 4);
+  matrix<double> a(count * size, count * size);
+  for (index_t i = 0; i < count * size; ++i) {
+    const index_t first = i / size * size;
+    for (index_t j = 0; j < size; ++j) a(i, first + j) = network(i % size, j);
+    a(i, i) += 0.001 * static_cast<double>(i / size + 1);
+  }
+  return a;
+}
+// Soil, in which water hardly passes from one layer to the next.
+matrix<double> make_layers(index_t side) {
+  const index_t n = side * side * side;
+  matrix<double> a(n, n);
+  for (const auto& [step, weight] : {std::pair{index_t{1}, 1.0}, {side, 1.0}, {side * side, 0.003}})
+    for (index_t i = 0; i < n; ++i)
+      if (i / step % side + 1 < side) {
+        a(i, i) += weight, a(i + step, i + step) += weight;
+        a(i, i + step) = a(i + step, i) = -weight;
+      }
+  return a;
+}
 // Groups of ten, in which ties are far stronger than between them.
 matrix<double> grouped(matrix<double> a) {
   for (index_t i = 0; i < *a.rows(); ++i)
@@ -354,6 +377,8 @@ TYPED_TEST(Eigenvalues, SmallestByTheInverse) {
                {"tree", make_tree(1023)},
                {"full matrices", filled(make_free_rod(640)), &masses},
                {"covariances", make_covariances(8)},
+               {"groups without ties between them", make_groups(20, 50)},
+               {"layers with weak ties between them", make_layers(12)},
                {"network, even masses", network, &even, false},
                {"many ties, even masses", make_network(640, 50), &even, false},
                {"network, uneven masses", network, &uneven},

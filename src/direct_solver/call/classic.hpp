@@ -138,9 +138,9 @@ class classic_phases {
   // better. In single precision they may do harm: rounding errors make redundant ties independent, and Q and R find the huge
   // forces that solve such a system. These hide the loads.
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
-    if (!pays_for_orthogonal_factor(record_, set, so_far.is_doubtful)) return status::done;
+    if (!pays_for_orthogonal_factor(record_, set, so_far)) return status::done;
     call.factors = call.prints_times = false;
-    if ((is_wide<T> || !so_far.is_doubtful) && loses_known_solution(call, set)) return status::done;
+    if ((is_wide<T> || !so_far.is_doubtful) && loses_known_solution(call, set, so_far.is_useless)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
     const std::unique_ptr<factor_elsewhere> factor = new_orthogonal_factor<T, I>();
@@ -159,9 +159,10 @@ class classic_phases {
   }
   // Of a system that has a known solution, the factor finds another one that is right as well: so A is singular, and the factor
   // good enough to find what solutions there are. In single precision it can't tell that from a system that only needs more
-  // digits.
-  bool loses_known_solution(const factor_solve_call<T, I>& call, const kept_factor<I>& set) const {
+  // digits. Beside a useless x it also has to do without a search: small pivots in its midst may hide that A is singular.
+  bool loses_known_solution(const factor_solve_call<T, I>& call, const kept_factor<I>& set, bool is_useless) const {
     constexpr real_of<T> near = 1e-3;
+    constexpr std::int64_t without_search = 2;
     units_by_size<T, I> find_units(system_, values_, solved_by(call.rules) != transposition::none);
     system_units<real_of<T>> units;
     if (!find_units(units)) return false;
@@ -169,7 +170,8 @@ class classic_phases {
     bool comes_back;
     const auto solve = [&](const factor_solve_call<T, I>& known) { return solve_with_corrections(known, set, end); };
     const int error = solve_known(call, units, near, solve, comes_back);
-    return error == status::done && !wants_another_factor(end) && !comes_back;
+    const bool is_good = !wants_another_factor(end) && (!is_useless || end.corrections <= without_search);
+    return error == status::done && is_good && !comes_back;
   }
   int correct(const factor_solve_call<T, I>& call, bool doubts_factor, outcome& end) const {
     if (!corrects(call.step)) return status::done;

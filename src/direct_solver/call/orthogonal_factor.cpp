@@ -1,7 +1,5 @@
 #include "direct_solver/call/orthogonal_factor.hpp"
 
-#include <nuq/sparse.h>
-
 #include <optional>
 
 #include "direct_solver/refinement/solutions.hpp"
@@ -65,8 +63,11 @@ class orthogonal_factor : public factor_elsewhere {
                                            rows_.values.get());
     handle_.reset(handle);
     if (error == NUQ_SPARSE_SUCCESS) error = nuq_sparse_qr_reorder_i8(handle, {NUQ_SPARSE_GENERAL, 0, 0});
-    if (error == NUQ_SPARSE_SUCCESS) error = nuq_sparse_d_qr_factorize_i8(handle, nullptr);
-    return as_solver_status(error);
+    if (error != NUQ_SPARSE_SUCCESS) return as_solver_status(error);
+    // A few seconds with one thread. Systems that need more have solutions that are good enough, or none.
+    constexpr double most_operations = 5e10;
+    if (operations_of_qr(*handle) > most_operations) return status::not_positive;
+    return as_solver_status(nuq_sparse_d_qr_factorize_i8(handle, nullptr));
   }
 
   int solve(const void* given) override {

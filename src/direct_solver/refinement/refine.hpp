@@ -372,20 +372,24 @@ class refinement_run {
   }
 
   // A factor with all its own pivots is that of A but for rounding. A large x may then leave much of b and still be the best
-  // there is: unless A is singular but for rounding. Then each correction makes about the same x again from what is left. It
-  // may be small by chance: so fractions of x, which have other rounding errors, have to pass as well.
+  // there is: unless A is singular but for rounding, and x mostly its null vector. Then each correction makes about the same x
+  // again from what is left. It may be small by chance: so fractions of x, which have other rounding errors, have to pass too.
   int close_exact_columns() {
     const double least = is_wide<T> ? 1 / (20 * (1 + static_cast<double>(end_.corrections))) : 1e-5;
     number *const r = left_, *const next = next_;
-    for (std::int64_t c = 0; c < columns_; ++c) of_[c].has_digits = of_[c].is_open && quality_.has_right_rows(c);
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      of_[c].has_digits = of_[c].is_open && quality_.has_right_rows(c);
+      of_[c].has_null_vector = of_[c].is_open;
+    }
     for (const real_of<number> part : {1.0, 1.0 / 3, 1.0 / 7}) {
       each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { next[i] = part * x_[i]; });
       multiply_(next, r);
       each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= part * number(b_[i]); });
       if (const int error = solve_(r, next); error != status::done) return error;
       for (std::int64_t c = 0; c < columns_; ++c) {
-        const double size = norm(team_, n_, next + c * n_) / part;
-        of_[c].has_digits = of_[c].has_digits && size <= least * norm(team_, n_, x_ + c * n_);
+        const double size = norm(team_, n_, next + c * n_) / part, of_x = norm(team_, n_, x_ + c * n_);
+        of_[c].has_digits = of_[c].has_digits && size <= least * of_x;
+        of_[c].has_null_vector = of_[c].has_null_vector && size >= of_x / 2;
       }
       if (!is_wide<T>) break;  // x has more digits than the factor: chance hides nothing
     }

@@ -13,11 +13,17 @@
 
 namespace nuq {
 
-// As many rows as a way from one end of the matrix to the other has, or somewhat fewer: from any row to the farthest one, then
-// from that one. Of several parts without ties between them the longest counts. 0: no memory. One-based rows of an upper
-// triangle.
+// Of a matrix, which may have several parts without ties between them.
+struct matrix_extent {
+  // As many rows as a way from one end to the other has, or somewhat fewer: from any row to the farthest one, then from that
+  // one. The longest part counts. 0: no memory.
+  index_t length = 0;
+  // That a factor may have: for each row half as many as stand side by side in its part.
+  index_t least_values = 0;
+};
+// One-based rows of an upper triangle.
 template <class I>
-index_t length_of(I n, const I* rows, const I* columns) {
+matrix_extent extent_of(I n, const I* rows, const I* columns) {
   solver::matrix_pattern<I> pattern;
   pattern.order = n;
   pattern.start = rows;
@@ -28,14 +34,16 @@ index_t length_of(I n, const I* rows, const I* columns) {
   solver::symmetric_graph<I> graph;
   const auto reached = make_work<I>(n);
   const auto steps = make_work<index_t>(n + index_t{1});
-  if (!reached || !steps || graph.build(pattern, alone, nullptr, memory) != solver::status::done) return 0;
+  if (!reached || !steps || graph.build(pattern, alone, nullptr, memory) != solver::status::done) return {};
+  matrix_extent extent;
   I farthest = 1;
   // Reaches all rows of a part, the nearest ones first.
   const auto walk_from = [&](I first) {
     if (steps[first] >= 0) return;
     reached[0] = first;
     steps[first] = 0;
-    for (index_t next = 0, count = 1; next < count; ++next) {
+    index_t count = 1;
+    for (index_t next = 0; next < count; ++next) {
       const I row = reached[next];
       if (steps[row] > steps[farthest]) farthest = row;
       for (I e = graph.start[row - 1]; e < graph.start[row]; ++e) {
@@ -45,13 +53,16 @@ index_t length_of(I n, const I* rows, const I* columns) {
         reached[count++] = neighbour;
       }
     }
+    extent.least_values += count * count / (2 * (steps[reached[count - 1]] + 1));
   };
   for (int search = 0; search < 2; ++search) {
     std::fill_n(steps.get(), n + index_t{1}, -1);
+    extent.least_values = 0;
     walk_from(farthest);
     for (I first = 1; first <= n; ++first) walk_from(first);
   }
-  return steps[farthest] + 1;
+  extent.length = steps[farthest] + 1;
+  return extent;
 }
 
 // The Cholesky factor L of B, or of A + shift B with a shift that makes this positive definite. Without B there is the
@@ -98,8 +109,8 @@ class definite_factor {
     }
     if (is_of_a()) {
       if (const int status = a_.take(r_.a, r_.of_a)) return status;
-      length_ = length_of(r_.n, a_.rows.get(), a_.columns.get());
-      if (length_ == 0 || !take_diagonals()) return NUQ_SPARSE_NO_MEMORY;
+      extent_ = extent_of(r_.n, a_.rows.get(), a_.columns.get());
+      if (extent_.length == 0 || !take_diagonals()) return NUQ_SPARSE_NO_MEMORY;
       if (!std::isfinite(norm_of(r_.n, diagonal_.get()))) return NUQ_SPARSE_INTERNAL;
       const T least = *std::min_element(diagonal_.get(), diagonal_.get() + r_.n);
       if (!r_.b && !(least >= 0 && may_be_light() && !is_soon_found())) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -169,7 +180,7 @@ class definite_factor {
     // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
     // are the smaller the longer the way through the matrix is. Negative ones need more, but a bound may lie far below them.
     if (!is_possible_) return false;
-    T above = smallest_quotient(std::max(bound_, T{})) / static_cast<T>(length_ * length_);
+    T above = smallest_quotient(std::max(bound_, T{})) / static_cast<T>(extent_.length * extent_.length);
     if (is_fit(above - std::max(bound_, T{}))) return true;
     constexpr int most_steps = 20;
     for (int step = 0; step < most_steps && is_possible_; ++step)
@@ -215,22 +226,26 @@ class definite_factor {
     return r_.b && !is_even_network() && entries <= 1500 * n;
   }
   // For each of these solves a Krylov space of A itself takes about length / 4 products, and eight or more unless A is an even
-  // network. Beside the projections on the space a factor as large as that costs little.
+  // network; four times as many where ties differ. Beside the projections on the space a factor as large as that costs little.
   bool is_light(index_t entries) const {
     const index_t space = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
-    const index_t least = is_even_network() ? 0 : 32;
-    return entries <= space * r_.n + std::max(length_, least) * a_.rows[r_.n] / 4;
+    const index_t least = is_even_network() ? 0 : 32, part = are_ties_alike() ? 4 : 1;
+    return entries <= space * r_.n + std::max(extent_.length, least) * a_.rows[r_.n] / part;
   }
-  // What can be told before an analysis, which takes as long as many products. A row of the factor has at least half as many
-  // entries as rows stand side by side, but few in trees and flat nets, with up to two ties a row.
-  bool may_be_light() const {
-    const index_t n = r_.n;
-    return is_light(n * n / (2 * length_)) || a_.rows[n] <= 3 * n;
+  bool are_ties_alike() const {
+    T least = std::numeric_limits<T>::infinity(), most{};
+    each_entry([&](index_t i, index_t j, T tie) {
+      if (i != j && tie != 0) least = std::min(least, std::abs(tie)), most = std::max(most, std::abs(tie));
+    });
+    return most <= 30 * least;
   }
+  // What can be told before an analysis, which takes as long as many products. Trees and flat nets, with up to two ties a row,
+  // have lighter factors.
+  bool may_be_light() const { return is_light(extent_.least_values) || a_.rows[r_.n] <= index_t{3} * r_.n; }
   // Networks fill their factor. As long as they are even, a Krylov space finds their smallest values in less time.
   // Bodies are longer: at least as long as a cube in which each row is tied to all those within some distance.
   bool is_even_network() const {
-    const double n = static_cast<double>(r_.n), steps = static_cast<double>(length_ - 1);
+    const double n = static_cast<double>(r_.n), steps = static_cast<double>(extent_.length - 1);
     return steps < std::cbrt(4 * n * n / static_cast<double>(a_.rows[r_.n])) && is_even();
   }
   // Whether no tie is 30 times weaker than the mean one of its rows, and no row 30 times heavier for its ties than another.
@@ -308,7 +323,7 @@ class definite_factor {
   b_factor_record<T, I> matrix_ = {};  // the one in use
   T shift_{}, bound_{};                // no eigenvalue of A lies below a positive bound
   bool is_possible_ = true;            // there is memory for the factor, and it pays
-  index_t length_ = 0;
+  matrix_extent extent_;
   work_array<void*> solver_;
   work_array<I> parameters_;
   work_array<T> work_, diagonal_, of_b_;

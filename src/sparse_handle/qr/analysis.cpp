@@ -1,5 +1,6 @@
 // What happens before there are values: the record and its arrays, and the steps of the analysis.
 
+#include "direct_solver/call/orthogonal_factor.hpp"
 #include "sparse_handle/qr/steps.hpp"
 
 namespace nuq {
@@ -103,6 +104,8 @@ int do_qr_reorder(sparse_matrix_handle<I>* handle, nuq_sparse_descriptor) {
 }
 
 }  // namespace nuq
+
+double nuq::solver::operations_of_qr(const nuq_sparse_matrix_i8& handle) { return typed<double>(&handle)->qr->operations; }
 
 NUQ_QR_EXPORT(do_qr_reorder, do_qr_reorder)
 NUQ_QR_EXPORT_VALUE_STEP(init_struct, init_struct)

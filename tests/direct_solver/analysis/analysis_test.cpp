@@ -172,6 +172,16 @@ pattern points_and_cameras() {
   return sorted(a);
 }
 
+// Each row has ties to some before it, the more the earlier these stand.
+pattern network_with_hubs(wide rows, int ties) {
+  std::mt19937 engine(1);
+  std::uniform_real_distribution<double> part(0, 1);
+  pattern a = diagonal_pattern(rows);
+  for (wide i = 1; i < rows; ++i)
+    for (int tie = 0; tie < ties; ++tie) join(a, i, static_cast<wide>(std::pow(part(engine), 2) * static_cast<double>(i)));
+  return sorted(a);
+}
+
 TEST(Analysis, MinimumDegreeLeavesHeavyFactorsToTheDissection) {
   const struct {
     const char* name;
@@ -184,7 +194,8 @@ TEST(Analysis, MinimumDegreeLeavesHeavyFactorsToTheDissection) {
                {"long rows, looked through often", chain_with_long_rows(3000, 40, 400), false},
                {"long rows that are alike", points_and_cameras(), true},
                {"long rows that meet", chain_with_long_rows(3000, 400, 400), true},
-               {"full", dense_pattern(400), true}};
+               {"full", dense_pattern(400), true},
+               {"hubs, which end in a full part", network_with_hubs(1500, 6), true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const stored_matrix<double, wide> a(c.rows, 2, storage::scalar);

@@ -174,8 +174,9 @@ TEST(Matching, CrystalsGetPairsUnlessTheirTiesAreOneSided) {
     double last_unit = 1;
   };
   for (const crystal& c : {crystal{"alike", 0.3, 0.3, -1, true}, crystal{"nearly alike", 0.3, 0.3, -1.9, true},
-                           crystal{"one-sided", 0.3, 0.3, -2.1, false}, crystal{"a gap", 0.3, 0, -1, false},
-                           crystal{"held firmly", 5, 5, -1, false}, crystal{"a row in another unit", 0.3, 0.3, -1, true, 1e100},
+                           crystal{"one-sided", 0.3, 0.3, -2.1, false}, crystal{"a gap", 0.3, 0, -1, true},
+                           crystal{"held firmly", 5, 5, -1, false}, crystal{"but for one place", 5, 0.3, -1, true},
+                           crystal{"a row in another unit", 0.3, 0.3, -1, true, 1e100},
                            crystal{"a unit that no factor can hold", 0.3, 0.3, -1, false, 1e200}}) {
     SCOPED_TRACE(c.name);
     matrix<double> a = make_matrix<double, std::int64_t>(grid_pattern(8, 8), 11).one_based();

@@ -352,6 +352,22 @@ TEST(PublicEntry, AStiffSpringHoldsNoRing) {
   }
 }
 
+// Heat sources in an insulated box that don't balance. The last pivot is made of rounding errors, and with these temperatures
+// of 10^12 solve the system.
+TEST(PublicEntry, RefusesHugeTemperatures) {
+  constexpr std::int64_t side = 15;
+  for (const int kind : {-2, 11}) {
+    user<double, std::int64_t> u(grid_pattern(side, side, side), kind);
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t neighbours) { return i == j ? double(neighbours) : -1.0; });
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    u.columns = 1;
+    for (int sources = 1; sources < 20; ++sources) {
+      for (std::size_t i = 0; i < u.b.size(); ++i) u.b[i] = std::sin(sources * static_cast<double>(i * i));
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE) << "kind " << kind << ", sources " << sources;
+    }
+  }
+}
+
 // How light bodies begin to move: a plate on seven legs, three of whose forces would hold it, and one with eight freedoms and
 // five conditions, each stated twice. So many forces solve the system, and huge ones leave the bodies' own rows without digits.
 TEST(PublicEntry, RedundantTiesHideNoLoads) {
@@ -1303,6 +1319,28 @@ TEST(PublicEntry, SolvesWhatItsFactorDoesNot) {
   }
 }
 
+// A later step of a transport program with the factor of its first one, which finds a good solution. Q and R would bring some
+// more digits, and take a few hundred times as long as the factor.
+TEST(PublicEntry, DoesWithoutLongWaysToTheLastDigits) {
+  constexpr std::int64_t places = 110, flows = places * places;
+  pattern rows = diagonal_pattern(flows + 2 * places);  // and what leaves and reaches each place
+  for (std::int64_t i = 0; i < flows; ++i)
+    for (const std::int64_t sum : {i / places, places + i % places}) join(rows, i, flows + sum);
+  user<double, std::int64_t> u(sorted(rows), 11);
+  const auto time = [&](int phase, double spread) {
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      return i != j ? 1 : i < flows ? std::exp(spread * std::sin(i * i)) : 0;
+    });
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(u.run(phase), 0);
+    return std::clock() - begin;
+  };
+  std::fill(u.b.begin(), u.b.end(), 1);
+  const std::clock_t of_factor = time(NUQ_PDS_ANALYSE_AND_FACTOR, 0);
+  EXPECT_LT(time(NUQ_PDS_SOLVE, 1), 200 * of_factor);
+  EXPECT_LT(u.backward_error_of_x(), 1e10);
+}
+
 // The second factor has to do with the analysis of the first one's values.
 TEST(PublicEntry, SolvesARingBesideAnotherFactor) {
   constexpr std::int64_t n = 80;
@@ -1404,6 +1442,52 @@ TEST(PublicEntry, SolvesForFluxesAndPressures) {
   EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
   EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
   EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
+// Steps towards a steady flow in a closed box, with the factor of an earlier one. Nobody fixes the pressure, and all that the
+// speeds leave in a cell are rounding errors, which don't add up to 0.
+TEST(PublicEntry, SolvesForAFlowWhosePressureIsFree) {
+  constexpr std::int64_t side = 4, cells = side * side, steps[] = {1, side};
+  const auto stream = [](double x, double y) { return std::sin(M_PI * x / side) * std::sin(M_PI * y / side); };
+  const auto has_next = [&](std::int64_t cell, std::int64_t step) { return cell / step % side + 1 < side; };
+  std::map<std::pair<std::int64_t, std::int64_t>, std::pair<double, double>> a;  // without a current, and what that adds
+  std::int64_t n = cells;
+  for (const std::int64_t to_next : steps) {
+    std::map<std::int64_t, std::int64_t> speeds;  // from these cells to the next ones
+    for (std::int64_t cell = 0; cell < cells; ++cell)
+      if (has_next(cell, to_next)) speeds[cell] = n++;
+    for (const auto& [cell, speed] : speeds) {
+      a[{speed, speed}].first = 4;
+      a[{speed, cell}].first = a[{cell + to_next, speed}].first = -1;
+      a[{speed, cell + to_next}].first = a[{cell, speed}].first = 1;
+      const double x = static_cast<double>(cell % side) + (to_next == 1 ? 1 : 0.5);
+      const double y = static_cast<double>(cell / side) + (to_next == 1 ? 0.5 : 1);
+      for (const std::int64_t step : steps) {
+        const double current = step == 1 ? stream(x, y + 0.5) - stream(x, y - 0.5) : stream(x - 0.5, y) - stream(x + 0.5, y);
+        if (has_next(cell, step) && speeds.contains(cell + step)) a[{speed, speeds[cell + step]}] = {-1, current / 2};
+        if (cell / step % side > 0) a[{speed, speeds[cell - step]}] = {-1, -current / 2};
+      }
+    }
+  }
+  pattern rows(n);
+  for (const auto& [place, value] : a) rows[place.first].push_back(place.second);
+  user<double, std::int64_t> u(rows, 11);
+  const auto set_current = [&](double strength) {
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      const auto [still, moved] = a.at({i, j});
+      return still + strength * moved;
+    });
+  };
+  u.columns = 1;
+  for (std::int64_t i = 0; i < n; ++i) u.b[i] = std::sin(i * i) * (i < cells ? 1e-8 : 1);
+  for (const double earlier : {1, 10, 100}) {
+    set_current(earlier);
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    for (double strength = 1; strength < 1000; strength *= 1.2) {
+      set_current(strength);
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0) << strength << " after " << earlier;
+    }
+  }
 }
 
 // Two unknowns stand alike in all equations along a current. Scale factors of pairs run away there, and the one row that has no

@@ -50,34 +50,42 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 //
-// Where entries are as large as their mirror images, be it in other units of rows, as in crystals, exchanged rows are so alike
-// that blocks of them are singular. Then the answer is `wants_pairs`, the second half of `scaling` has these units, and
-// match_pairs_in_units does the rest. No diagonal with gaps gets it.
+// Where entries are as large as their mirror images, be it in other units of rows, exchanged rows may be so alike that blocks
+// of them are singular: in symmetric matrices, in crystals, and where balances leave gaps in the diagonal, as in optimisation.
+// Then the answer is `wants_pairs`, the second half of `scaling` has these units, and match_pairs_in_units does the rest.
+//
+// `scaling` null: rows only fill the diagonal, without factors or pairs, and there may be no values.
 constexpr int wants_pairs = -2;
 template <class T, class I>
 I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
-  if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
+  if (scaling != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
     std::iota(row_at, row_at + n, I{1});
     std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
     write_factors(n, [&](I k) -> double { return scaling[k]; }, [](I) { return 0.0; }, scaling);
     return n;
   }
+  own_diagonal diagonal(n, start, columns, values);
+  if (values != nullptr && !diagonal.read()) return -1;
+  const auto find_units = [&] {
+    if (scaling == nullptr || !diagonal.has_mirror_images()) return false;
+    for (I k = 0; k < n; ++k) scaling[n + k] = power_of_two<real_of<T>>(std::log2(diagonal.unit(k)));
+    return true;
+  };
+  if (scaling != nullptr && (diagonal.has_gaps() || diagonal.is_in_symmetric_matrix()) && find_units()) return wants_pairs;
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   paired == n ? pairs.center_prices() : pairs.forget_prices();
-  write_factors(
-      n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
+  if (scaling != nullptr)
+    write_factors(
+        n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
   if (values != nullptr && paired == n && pairs.exchanges_many()) {
-    own_diagonal diagonal(n, start, columns, values);
-    if (!diagonal.read()) return -1;
     if (diagonal.is_sound()) {
       constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
       costs.favour_diagonal(lost_digits);
       pairs.run();
-    } else if (diagonal.has_mirror_images()) {
-      for (I k = 0; k < n; ++k) scaling[n + k] = power_of_two<real_of<T>>(std::log2(diagonal.unit(k)));
+    } else if (find_units()) {
       return wants_pairs;
     }
   }

@@ -55,8 +55,7 @@ int fill_diagonal(solver_record<I>& record, matrix_pattern<I>& matrix, const T* 
   const I n = matrix.order;
   if (!record.second_permutation.allocate(n, record.memory)) return status::out_of_memory;
   I* const row_at = record.second_permutation.data();
-  const work_array<real_of<T>> unused = make_work<real_of<T>>(2 * std::int64_t{n});
-  if (!unused || match_rows(n, matrix.start, matrix.columns, values, row_at, unused.get()) < 0) return status::out_of_memory;
+  if (match_rows<T>(n, matrix.start, matrix.columns, values, row_at, nullptr) < 0) return status::out_of_memory;
   matrix.row_at = row_at;
   return status::done;
 }

@@ -55,8 +55,13 @@ class own_diagonal {
     return others <= most_others;
   }
 
-  // There are units for the rows in which each entry is about as large as the one on the other side of the diagonal, of which
-  // none is missing. Chains and trees have such units whatever their entries are: matrices as thin as these don't count.
+  bool has_gaps() const { return std::find(diagonal_.get(), diagonal_.get() + n_, T(0)) != diagonal_.get() + n_; }
+  bool is_in_symmetric_matrix() const {
+    return all_pairs_are([](I, I, T there, T back) { return there == back; });
+  }
+
+  // There are units for the rows in which each entry is about as large as the one on the other side of the diagonal. Chains and
+  // trees have such units whatever their entries are: matrices as thin as these don't count.
   bool has_mirror_images() {
     std::fill_n(unit_.get(), n_, real(1));
     if (is_mirrored()) return true;
@@ -76,17 +81,20 @@ class own_diagonal {
   }
 
   bool is_mirrored() const {
-    for (I i = 0; i < n_; ++i) {
-      bool has_all = diagonal_[i] != T(0);
-      each_pair(i, [&](I j, T there, T back) {
-        if (there == T(0) && back == T(0)) return;
-        const real size = std::abs(there) * unit_[i], other = std::abs(back) * unit_[j];
-        has_all = has_all && size > 0 && size <= 2 * other && other <= 2 * size;
-      });
-      each_in(i, [&](I j, T) { has_all = std::exchange(in_row_[j], T(0)) == T(0) && has_all; });
-      if (!has_all) return false;
+    return all_pairs_are([&](I i, I j, T there, T back) {
+      const real size = std::abs(there) * unit_[i], other = std::abs(back) * unit_[j];
+      return (there == T(0) && back == T(0)) || (size > 0 && size <= 2 * other && other <= 2 * size);
+    });
+  }
+  // Whether `fits(i, j, a_ij, a_ji)` holds for all entries, none of which stands on one side only.
+  template <class Fits>
+  bool all_pairs_are(const Fits& fits) const {
+    bool are = true;
+    for (I i = 0; i < n_ && are; ++i) {
+      each_pair(i, [&](I j, T there, T back) { are = are && fits(i, j, there, back); });
+      each_in(i, [&](I j, T) { are = std::exchange(in_row_[j], T(0)) == T(0) && are; });
     }
-    return true;
+    return are;
   }
   // Entries that tie rows to those whose units are known tell theirs.
   void find_units() {

@@ -28,15 +28,19 @@ void eliminate(std::int64_t n, std::int64_t* start, std::int64_t* lists, std::in
   amd_l2(n, start, lists, length, room, used, nv, next, last, head, elen, degree, w, nullptr, info);
 }
 
-// The multiplications that the factor will take, or infinity where memory is missing.
+// Multiplications: all that a factor will take, infinitely many where memory is missing, and those of its largest full part.
+struct factor_work {
+  double all, of_full_part;
+};
+
 template <class I>
-double find_order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
+factor_work find_order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
   // A fifth more than the graph saves most searches for free room.
   const std::int64_t entries = start[n] - 1, room = entries + entries / 5 + n + 1;
-  constexpr double infinity = std::numeric_limits<double>::infinity();
-  if (room > std::numeric_limits<I>::max()) return infinity;
+  constexpr factor_work infinite{std::numeric_limits<double>::infinity(), 0};
+  if (room > std::numeric_limits<I>::max()) return infinite;
   const auto memory = make_work<I>(room + 7 * std::int64_t{n});
-  if (!memory) return infinity;
+  if (!memory) return infinite;
   I *const lists = memory.get(), *const begin = lists + room, *const length = begin + n, *const nv = length + n,
            *const head = nv + n, *const elen = head + n, *const degree = elen + n, *const marks = degree + n;
   for (I node = 0; node < n; ++node) {
@@ -48,7 +52,7 @@ double find_order(I n, const I* start, const I* neighbours, I* node_at, I* place
   eliminate(n, begin, lists, length, static_cast<I>(room), static_cast<I>(entries), nv, place_of, node_at, head, elen, degree,
             marks, info);
   for (I place = 0; place < n; ++place) place_of[node_at[place]++] = place + 1;
-  return info[AMD_NMULTSUBS_LDL] + info[AMD_NDIV];
+  return {info[AMD_NMULTSUBS_LDL] + info[AMD_NDIV], std::pow(info[AMD_DMAX], 3) / 6};
 }
 
 // A smaller graph, in which nodes with the same number are one, and those without a number don't stand.
@@ -94,7 +98,7 @@ class small_picture {
       });
     }
     start[count_] = next + 1;
-    return find_order(count_, start, neighbours.get(), node_at, place_of);
+    return find_order(count_, start, neighbours.get(), node_at, place_of).all;
   }
 
  private:
@@ -166,10 +170,13 @@ bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of, bo
   // That saves an order which only one thread can find, and which is given up in the end.
   constexpr I least_foreseen = 20'000;
   if (n >= least_foreseen && (has_heavy_part(n, start, neighbours) || is_tied_up(n, start, neighbours))) return false;
-  const double work = find_order(n, start, neighbours, node_at, place_of), count = static_cast<double>(n);
+  const factor_work work = find_order(n, start, neighbours, node_at, place_of);
+  const double count = static_cast<double>(n);
   const bool is_nearly_full =
-      std::isfinite(work) && work > count * count * count / 12;  // half of a full matrix: no order helps
-  return work <= (is_factored_once ? most_work_once : most_work) * count || is_nearly_full;
+      std::isfinite(work.all) && work.all > count * count * count / 12;  // half of a full matrix: no order helps
+  // Networks with hubs end in a full part, which a dissection makes larger. That of a grid takes a third of the work.
+  const bool ends_full = work.all <= 1.2 * work.of_full_part;
+  return work.all <= (is_factored_once ? most_work_once : most_work) * count || is_nearly_full || ends_full;
 }
 
 }  // namespace
