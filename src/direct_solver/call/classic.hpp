@@ -159,10 +159,9 @@ class classic_phases {
   }
   // Of a system that has a known solution, the factor finds another one that is right as well: so A is singular, and the factor
   // good enough to find what solutions there are. In single precision it can't tell that from a system that only needs more
-  // digits. Beside a useless x it also has to do without a search: small pivots in its midst may hide that A is singular.
+  // digits. Beside a useless x it has to find that one at once: a pivot that was replaced in its midst costs corrections.
   bool loses_known_solution(const factor_solve_call<T, I>& call, const kept_factor<I>& set, bool is_useless) const {
     constexpr real_of<T> near = 1e-3;
-    constexpr std::int64_t without_search = 2;
     units_by_size<T, I> find_units(system_, values_, solved_by(call.rules) != transposition::none);
     system_units<real_of<T>> units;
     if (!find_units(units)) return false;
@@ -170,7 +169,7 @@ class classic_phases {
     bool comes_back;
     const auto solve = [&](const factor_solve_call<T, I>& known) { return solve_with_corrections(known, set, end); };
     const int error = solve_known(call, units, near, solve, comes_back);
-    const bool is_good = !wants_another_factor(end) && (!is_useless || end.corrections <= without_search);
+    const bool is_good = !wants_another_factor(end) && (!is_useless || end.corrections == 0);
     return error == status::done && is_good && !comes_back;
   }
   int correct(const factor_solve_call<T, I>& call, bool doubts_factor, outcome& end) const {

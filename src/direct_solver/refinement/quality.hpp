@@ -69,13 +69,14 @@ class solution_quality {
     const bool solves_b = rests_.part_of_b_in_any_units(c, r_) <= 0.01;
     if (is_sound(c)) return solves_b || !has_null_vector;
     if (has_right_rows(c) && !has_null_vector) return solves_b;
-    return loss(c) <= most_rest && loss(c) * rests_.terms_beside_b(c) <= 1;  // the larger its terms, the less it may leave
+    return is_bearable(loss(c)) && loss(c) * rests_.terms_beside_b(c) <= 1;  // the larger its terms, the less it may leave
   }
   // Of some row's terms, or of all of b. In this order it's no number where x has one that isn't.
   double loss(std::int64_t c) const {
     return std::max(rests_.part_of_b_with_rounding(c, r_), rests_.largest_part_of_a_row(c, r_));
   }
   bool is_little(double loss) const { return loss <= usual_rest; }
+  bool is_bearable(double loss) const { return loss <= most_rest; }
 
   // An x of single precision before and after a search, by what they leave of b: `after` is that of the rounded one.
   bool has_few_digits(double after) const { return !(after <= 1e-3); }  // nor has what isn't a number any more

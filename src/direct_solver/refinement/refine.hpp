@@ -116,7 +116,7 @@ class refinement_run {
     double rest;           // of all rows
     bool is_open;          // it needs a further step
     double before;         // what x has left before a search
-    bool was_useful;       // that x
+    bool is_useful;        // that x, or what a search has found instead
     bool has_null_vector;  // op(A) takes what a correction would add to 0
     bool has_moved;        // so much that its terms aren't those that were found
     bool has_digits;       // x, which another correction would hardly change
@@ -253,7 +253,7 @@ class refinement_run {
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       if (!of_[c].is_open) continue;
-      end_.add({.is_useless = !quality_.is_useful(c, of_[c].has_null_vector),
+      end_.add({.is_useless = !of_[c].is_useful && !quality_.is_useful(c, of_[c].has_null_vector),
                 .is_doubtful = !quality_.is_sound(c),
                 .is_rough = !quality_.has_right_rows(c)});
     }
@@ -302,7 +302,7 @@ class refinement_run {
     std::copy_n(x_, n_ * columns_, kept.get());
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].before = is_wide<T> ? quality_.loss(c) : rests_.part_of_b(c, r_);
-      of_[c].was_useful = quality_.is_useful(c, of_[c].has_null_vector);
+      of_[c].is_useful = is_wide<T> && quality_.is_useful(c, of_[c].has_null_vector);
     }
     return true;
   }
@@ -323,11 +323,14 @@ class refinement_run {
   }
 
   // A search may add a huge part that solves nothing but rounding errors of A, and hides the digits of all others. The only
-  // solution of a nearly singular system has such a part too, but leaves far less with it. True: some x is as it was.
+  // solution of a nearly singular system has such a part too, but leaves far less with it. Where the huge x would be useful,
+  // the one before is as well. True: some x is as it was.
   bool take_back_what_only_grows(const number* before) {
     bool any = false;
     for (std::int64_t c = 0; c < columns_; ++c) {
-      if (!of_[c].is_open || !of_[c].was_useful || quality_.loss(c) <= of_[c].before / 10) continue;
+      const bool was_bearable = of_[c].is_useful || quality_.is_bearable(of_[c].before);
+      if (!of_[c].is_open || !was_bearable || quality_.loss(c) <= of_[c].before / 10) continue;
+      of_[c].is_useful = of_[c].is_useful || quality_.is_useful(c, of_[c].has_null_vector);
       std::copy_n(before + c * n_, n_, x_ + c * n_);
       any = true;
     }
