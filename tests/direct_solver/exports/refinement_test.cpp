@@ -255,6 +255,27 @@ TEST(Refinement, SearchesForWhatCorrectionsHaveLeft) {
   for (int i = 0; i < n; ++i) EXPECT_NEAR(x[i], b[i], 1e-13 * b[i]);
 }
 
+// Two points tied to each other, and hardly to anything else. The second one's load, in a much smaller unit, doesn't quite fit.
+// Where both are shifted 500 times as far it does, but the first row is left with more.
+TEST(Refinement, TakesBackWhatOnlyGrows) {
+  constexpr double unit = 1e-6, ground = 4e-9, shift = 1e6, too_much = 2;
+  const double values[] = {1, 5e-14 - 1, -unit, unit * (1 + ground)}, b[] = {1, unit * (too_much - 1)};
+  double x[] = {shift + 1, shift};
+  solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
+  wanted.allow(2, true);
+  solver::refinement<double>::outcome end;
+  const solver::matrix_with_values matrix{values, 4, [](const double* a, const double* from, double* to) {
+                                            for (int i = 0; i < 2; ++i) to[i] = a[2 * i] * from[0] + a[2 * i + 1] * from[1];
+                                          }};
+  const auto solve = [](const double* r, double* to) {
+    to[0] = to[1] = r[1] / unit;
+    return 0;
+  };
+  EXPECT_EQ(wanted.run(matrix, solve, end), 0);
+  EXPECT_FALSE(end.is_useless);
+  EXPECT_NEAR(x[0], shift, 10);
+}
+
 TEST(Refinement, DoesntDependOnThreads) {
   diagonal_system one, eight;
   one.refine(3, 1);
