@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <ctime>
 #include <map>
 #include <numeric>
 #include <sstream>
@@ -1338,7 +1339,7 @@ TEST(PublicEntry, DoesWithoutLongWaysToTheLastDigits) {
   std::fill(u.b.begin(), u.b.end(), 1);
   const std::clock_t of_factor = time(NUQ_PDS_ANALYSE_AND_FACTOR, 0);
   EXPECT_LT(time(NUQ_PDS_SOLVE, 1), 200 * of_factor);
-  EXPECT_LT(u.backward_error_of_x(), 1e10);
+  EXPECT_LT(u.backward_error_of_x(), 1e5);
 }
 
 // The second factor has to do with the analysis of the first one's values.
