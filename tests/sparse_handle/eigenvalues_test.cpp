@@ -282,10 +282,10 @@ TYPED_TEST(Eigenvalues, SmallestOfALongRod) {
   this->expect_residuals(r, rod, diagonal(n, 1, 0));
 }
 
-void tie(matrix<double>& a, index_t i, index_t j) {
-  a(i, i) += 1;
-  a(j, j) += 1;
-  a(i, j) = a(j, i) = -1;
+void tie(matrix<double>& a, index_t i, index_t j, double weight = 1) {
+  a(i, i) += weight;
+  a(j, j) += weight;
+  a(i, j) = a(j, i) = -weight;
 }
 matrix<double> make_free_rod(index_t n) {
   matrix<double> a(n, n);
@@ -343,10 +343,7 @@ matrix<double> make_layers(index_t side) {
   matrix<double> a(n, n);
   for (const auto& [step, weight] : {std::pair{index_t{1}, 1.0}, {side, 1.0}, {side * side, 0.003}})
     for (index_t i = 0; i < n; ++i)
-      if (i / step % side + 1 < side) {
-        a(i, i) += weight, a(i + step, i + step) += weight;
-        a(i, i + step) = a(i + step, i) = -weight;
-      }
+      if (i / step % side + 1 < side) tie(a, i, i + step, weight);
   return a;
 }
 // Groups of ten, in which ties are far stronger than between them.

@@ -237,7 +237,7 @@ class definite_factor {
     each_entry([&](index_t i, index_t j, T tie) {
       if (i != j && tie != 0) least = std::min(least, std::abs(tie)), most = std::max(most, std::abs(tie));
     });
-    return most <= 30 * least;
+    return most <= most_times * least;
   }
   // What can be told before an analysis, which takes as long as many products. Trees and flat nets, with up to two ties a row,
   // have lighter factors.
@@ -258,10 +258,11 @@ class definite_factor {
       if (i != j) ++mean[i], ++mean[j];
     });
     for (index_t i = 0; i < r_.n; ++i) mean[i] = std::abs(diagonal_[i]) / mean[i];
-    const T most = 30, limit = most * smallest_quotient();
+    const T limit = most_times * smallest_quotient();
     bool holds = true;
     each_entry([&](index_t i, index_t j, T tie) {
-      holds &= i == j ? std::abs(diagonal_[i]) < limit * of_b_[i] : most * tie / mean[i] * (most * tie / mean[j]) > 1;
+      holds &=
+          i == j ? std::abs(diagonal_[i]) < limit * of_b_[i] : most_times * tie / mean[i] * (most_times * tie / mean[j]) > 1;
     });
     return holds;
   }
@@ -316,6 +317,8 @@ class definite_factor {
   bool call(int phase, T* x = nullptr) const {
     return call_solver(matrix_, static_cast<I>(phase), r_.n, I{1}, x, work_.get(), I{NUQ_PDS_REAL_POSITIVE}) == NUQ_PDS_DONE;
   }
+
+  static constexpr T most_times = 30;  // that ties or rows are as strong as others, and still count as alike
 
   const subspace_request<T, I>& r_;
   const bool is_of_a_;

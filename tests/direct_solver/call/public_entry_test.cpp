@@ -362,6 +362,9 @@ TEST(PublicEntry, RefusesHugeTemperatures) {
     u.set_values([](std::int64_t i, std::int64_t j, std::int64_t neighbours) { return i == j ? double(neighbours) : -1.0; });
     ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
     u.columns = 1;
+    std::fill(u.b.begin(), u.b.end(), 0);
+    u.b[0] = 1, u.b[side] = -1;
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0) << "kind " << kind << ", balanced";
     for (int sources = 1; sources < 20; ++sources) {
       for (std::size_t i = 0; i < u.b.size(); ++i) u.b[i] = std::sin(sources * static_cast<double>(i * i));
       EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE) << "kind " << kind << ", sources " << sources;
@@ -683,7 +686,8 @@ TEST(PublicEntry, SolvesLongBeams) {
 }
 
 // Of equations, each with the factors of its unknowns.
-pattern rows_of(const std::vector<std::map<std::int64_t, double>>& a) {
+template <class Value>
+pattern rows_of(const std::vector<std::map<std::int64_t, Value>>& a) {
   pattern rows;
   for (const auto& row : a) {
     rows.emplace_back();
@@ -1448,34 +1452,32 @@ TEST(PublicEntry, SolvesForFluxesAndPressures) {
 // Steps towards a steady flow in a closed box, with the factor of an earlier one. Nobody fixes the pressure, and all that the
 // speeds leave in a cell are rounding errors, which don't add up to 0.
 TEST(PublicEntry, SolvesForAFlowWhosePressureIsFree) {
-  constexpr std::int64_t side = 4, cells = side * side, steps[] = {1, side};
+  constexpr std::int64_t side = 4, cells = side * side, n = cells + 2 * side * (side - 1), steps[] = {1, side};
   const auto stream = [](double x, double y) { return std::sin(M_PI * x / side) * std::sin(M_PI * y / side); };
   const auto has_next = [&](std::int64_t cell, std::int64_t step) { return cell / step % side + 1 < side; };
-  std::map<std::pair<std::int64_t, std::int64_t>, std::pair<double, double>> a;  // without a current, and what that adds
-  std::int64_t n = cells;
+  std::vector<std::map<std::int64_t, std::pair<double, double>>> a(n);  // without a current, and what that adds
+  std::int64_t next = cells;
   for (const std::int64_t to_next : steps) {
     std::map<std::int64_t, std::int64_t> speeds;  // from these cells to the next ones
     for (std::int64_t cell = 0; cell < cells; ++cell)
-      if (has_next(cell, to_next)) speeds[cell] = n++;
+      if (has_next(cell, to_next)) speeds[cell] = next++;
     for (const auto& [cell, speed] : speeds) {
-      a[{speed, speed}].first = 4;
-      a[{speed, cell}].first = a[{cell + to_next, speed}].first = -1;
-      a[{speed, cell + to_next}].first = a[{cell, speed}].first = 1;
+      a[speed][speed].first = 4;
+      a[speed][cell].first = a[cell + to_next][speed].first = -1;
+      a[speed][cell + to_next].first = a[cell][speed].first = 1;
       const double x = static_cast<double>(cell % side) + (to_next == 1 ? 1 : 0.5);
       const double y = static_cast<double>(cell / side) + (to_next == 1 ? 0.5 : 1);
       for (const std::int64_t step : steps) {
         const double current = step == 1 ? stream(x, y + 0.5) - stream(x, y - 0.5) : stream(x - 0.5, y) - stream(x + 0.5, y);
-        if (has_next(cell, step) && speeds.contains(cell + step)) a[{speed, speeds[cell + step]}] = {-1, current / 2};
-        if (cell / step % side > 0) a[{speed, speeds[cell - step]}] = {-1, -current / 2};
+        if (has_next(cell, step) && speeds.contains(cell + step)) a[speed][speeds[cell + step]] = {-1, current / 2};
+        if (cell / step % side > 0) a[speed][speeds[cell - step]] = {-1, -current / 2};
       }
     }
   }
-  pattern rows(n);
-  for (const auto& [place, value] : a) rows[place.first].push_back(place.second);
-  user<double, std::int64_t> u(rows, 11);
+  user<double, std::int64_t> u(rows_of(a), 11);
   const auto set_current = [&](double strength) {
     u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
-      const auto [still, moved] = a.at({i, j});
+      const auto [still, moved] = a[i].at(j);
       return still + strength * moved;
     });
   };
@@ -1487,6 +1489,11 @@ TEST(PublicEntry, SolvesForAFlowWhosePressureIsFree) {
     for (double strength = 1; strength < 1000; strength *= 1.2) {
       set_current(strength);
       EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0) << strength << " after " << earlier;
+      for (std::int64_t i = 0; i < n; ++i) {
+        double rest = -u.b[i];
+        for (const auto& [j, value] : a[i]) rest += (value.first + strength * value.second) * u.x[j];
+        EXPECT_NEAR(rest, 0, 0.05) << strength << " after " << earlier << ", row " << i;
+      }
     }
   }
 }

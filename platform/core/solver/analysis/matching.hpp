@@ -46,6 +46,17 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
   return true;
 }
 
+// On the diagonal. `values` null: all are there.
+template <class T, class I>
+bool has_gaps(I n, const I* start, const I* columns, const T* values) {
+  for (I row = 1; row <= n; ++row) {
+    I e = start[row - 1];
+    while (e < start[row] && columns[e - 1] != row) ++e;
+    if (e == start[row] || (values != nullptr && values[e - 1] == T(0))) return true;
+  }
+  return false;
+}
+
 // For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
 // j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
@@ -71,7 +82,8 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
     for (I k = 0; k < n; ++k) scaling[n + k] = power_of_two<real_of<T>>(std::log2(diagonal.unit(k)));
     return true;
   };
-  if (scaling != nullptr && (diagonal.has_gaps() || diagonal.is_in_symmetric_matrix()) && find_units()) return wants_pairs;
+  if (scaling != nullptr && (has_gaps(n, start, columns, values) || diagonal.is_in_symmetric_matrix()) && find_units())
+    return wants_pairs;
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;

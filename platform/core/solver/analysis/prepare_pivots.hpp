@@ -60,17 +60,6 @@ int fill_diagonal(solver_record<I>& record, matrix_pattern<I>& matrix, const T* 
   return status::done;
 }
 
-// On the diagonal.
-template <class T, class I>
-bool has_gaps(const matrix_pattern<I>& matrix, const T* values) {
-  for (I row = 1; row <= matrix.order; ++row) {
-    I e = matrix.start[row - 1];
-    while (e < matrix.start[row] && matrix.columns[e - 1] != row) ++e;
-    if (e == matrix.start[row] || (values != nullptr && values[e - 1] == T(0))) return true;
-  }
-  return false;
-}
-
 // What is left of a matrix without its chosen rows and columns, which keep a 1 on the diagonal: so they stay where they are,
 // whatever the others need. `values` null: all are 1. False: no memory.
 template <class T, class I>
@@ -105,7 +94,7 @@ int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>
   int error = status::done;
   if (scales && values != nullptr)
     error = match_and_scale(record, matrix, group, values);
-  else if (is_unsymmetric(matrix.kind) && has_gaps(matrix, values))
+  else if (is_unsymmetric(matrix.kind) && has_gaps(matrix.order, matrix.start, matrix.columns, values))
     error = fill_diagonal(record, matrix, values);
   matrix.start = whole.start;
   matrix.columns = whole.columns;

@@ -55,7 +55,6 @@ class own_diagonal {
     return others <= most_others;
   }
 
-  bool has_gaps() const { return std::find(diagonal_.get(), diagonal_.get() + n_, T(0)) != diagonal_.get() + n_; }
   bool is_in_symmetric_matrix() const {
     return all_pairs_are([](I, I, T there, T back) { return there == back; });
   }
