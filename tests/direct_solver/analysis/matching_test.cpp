@@ -10,6 +10,8 @@
 namespace nuq::test {
 namespace {
 
+using enum solver::matrix_kind;
+
 template <class T>
 using matrix = sparse_matrix<T, std::int64_t>;
 
@@ -71,7 +73,7 @@ TEST(Matching, RoundingLeavesNoRowWithoutAColumn) {
                            0.1,      -0.056, strong, std::nextafter(strong, -1), 1,        0.1};
   std::int64_t partner[8];
   double scaling[8];
-  EXPECT_EQ(solver::match_pairs<double>(std::int64_t{8}, start, columns, values, true, partner, scaling), 8);
+  EXPECT_EQ(solver::match_pairs<double>(std::int64_t{8}, start, columns, values, real_indefinite, partner, scaling), 8);
 }
 
 template <class T>
@@ -110,9 +112,9 @@ TYPED_TEST(MatchingTypes, PairsRowsWhoseCommonEntryIsLarge) {
     const matrix<T> a = badly_scaled<T>(c.make(), 6);
     std::vector<std::int64_t> partner(a.n);
     std::vector<real_of<T>> scaling(a.n);
-    ASSERT_EQ(
-        solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), true, partner.data(), scaling.data()),
-        a.n);
+    ASSERT_EQ(solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), complex_symmetric, partner.data(),
+                                  scaling.data()),
+              a.n);
     std::vector<double> common(a.n);
     for (std::int64_t i = 0; i < a.n; ++i)
       for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) {
@@ -192,6 +194,66 @@ TEST(Matching, CrystalsGetPairsUnlessTheirTiesAreOneSided) {
   }
 }
 
+struct tie {
+  std::int64_t first, second;
+  cdouble value;
+};
+// One triangle of it, or all.
+matrix<cdouble> with_ties(solver::matrix_kind kind, const std::vector<cdouble>& pivots, const std::vector<tie>& ties) {
+  matrix<cdouble> a{static_cast<int>(kind), std::ssize(pivots), {1}, {}, {}};
+  for (std::int64_t i = 0; i < a.n; ++i) {
+    const auto add = [&](std::int64_t j, cdouble value) { a.columns.push_back(j + 1), a.values.push_back(value); };
+    add(i, pivots[i]);
+    for (const tie& t : ties) {
+      if (t.first == i) add(t.second, t.value);
+      if (t.second == i && is_unsymmetric(kind)) add(t.first, t.value);
+    }
+    a.row_start.push_back(std::ssize(a.columns) + 1);
+  }
+  return a;
+}
+
+// The last row is a multiplier, with a small pivot of its own. Where each row has one, pairs save time.
+TEST(Matching, PairsNobodyWhereTheDiagonalIsFirm) {
+  struct diagonal {
+    const char* name;
+    bool is_firm;
+    std::vector<cdouble> pivots;
+    std::vector<tie> ties;
+    solver::matrix_kind kind = complex_symmetric;
+  };
+  constexpr cdouble i(0, 1);
+  for (const diagonal& c : {
+           diagonal{"adds", true, {1, -0.1}, {{0, 1, 1}}},
+           diagonal{"takes away", false, {1, 0.1}, {{0, 1, 1}}},
+           diagonal{"hides", false, {1, -1e-7}, {{0, 1, 1}}},
+           diagonal{"hides by imaginary parts", false, {1, 1e-7 * i}, {{0, 1, 1}}},
+           diagonal{"two by two",
+                    false,
+                    {1, -0.1, 1, -0.1, 1, -0.1, 1, -0.1, 1, -0.1},
+                    {{0, 1, 1}, {2, 3, 1}, {4, 5, 1}, {6, 7, 1}, {8, 9, 1}}},
+           diagonal{"Hermitian, adds", true, {1, -0.1}, {{0, 1, i}}, hermitian_indefinite},
+           diagonal{"Hermitian, takes away", false, {1, 0.1}, {{0, 1, i}}, hermitian_indefinite},
+           diagonal{"ties that add up", false, {1, 1, 1, -0.1}, {{0, 1, 0.5}, {0, 2, 0.5}, {2, 3, 1}}},
+           diagonal{"and leave something", true, {1, 1, 1, -0.1}, {{0, 1, 0.4}, {0, 2, 0.4}, {2, 3, 1}}},
+       }) {
+    SCOPED_TRACE(c.name);
+    const matrix<cdouble> a = with_ties(c.kind, c.pivots, c.ties);
+    std::vector<std::int64_t> own(a.n), place(a.n);
+    std::iota(own.begin(), own.end(), 1);
+    std::vector<double> scaling(2 * a.n);
+    EXPECT_EQ(
+        solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), c.kind, place.data(), scaling.data()),
+        a.n);
+    EXPECT_EQ(place == own, c.is_firm);
+    if (c.kind == hermitian_indefinite) continue;
+    const matrix<cdouble> all = with_ties(complex_unsymmetric, c.pivots, c.ties);
+    EXPECT_EQ(
+        solver::match_rows(all.n, all.row_start.data(), all.columns.data(), all.values.data(), place.data(), scaling.data()),
+        c.is_firm ? a.n : solver::wants_pairs);
+  }
+}
+
 TEST(Matching, TellsSingularMatricesAndMissingMemory) {
   // Rows 1 and 3 have entries in column 2 only; row 2's is not a number.
   const std::int64_t start[] = {1, 2, 4, 5}, columns[] = {2, 1, 3, 2};
@@ -240,9 +302,9 @@ TEST(Matching, NearlyEqualEntriesAreNotAllCompared) {
     for (std::int64_t k = 0; k <= steps; ++k) a.values[a.row_start[k] - 1] = 0.16 * std::exp(-10.0 * k / steps);
     std::vector<std::int64_t> partner(a.n);
     std::vector<double> scaling(a.n);
-    EXPECT_EQ(
-        solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), true, partner.data(), scaling.data()),
-        a.n);
+    EXPECT_EQ(solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), real_indefinite, partner.data(),
+                                  scaling.data()),
+              a.n);
   }
 }
 

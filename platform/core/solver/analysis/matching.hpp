@@ -4,6 +4,7 @@
 #include "platform/core/solver/analysis/assignment.hpp"
 #include "platform/core/solver/analysis/power_of_two.hpp"
 #include "platform/core/solver/analysis/sound_diagonal.hpp"
+#include "platform/core/solver/records.hpp"
 
 // Makes the diagonal of a matrix large before anything else happens: looks for the way to pair rows with columns that has the
 // largest product of entries, and for scale factors after which those entries have size 1 and no other is larger. The factors
@@ -27,13 +28,18 @@ void write_factors(I n, const OfColumn& of_column, const OfRow& of_row, R* scali
   }
 }
 
-// Whether each column has its largest entry on the diagonal, as matrices of equations in space mostly do. `largest` gets their
-// sizes.
+// Where row i's entry on the diagonal stands, from 0. The row's end: it has none.
+template <class I>
+I place_on_diagonal(I i, const I* start, const I* columns) {
+  return static_cast<I>(std::find(columns + start[i] - 1, columns + start[i + 1] - 1, i + 1) - columns);
+}
+
+// Whether each column has its largest entry on the diagonal, as matrices of equations in space mostly do. `largest` gets the
+// sizes of what stands there, if nothing is missing.
 template <class T, class I>
 bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, bool one_triangle, real_of<T>* largest) {
   for (I i = 0; i < n; ++i) {
-    I p = start[i] - 1;
-    while (p < start[i + 1] - 1 && columns[p] != i + 1) ++p;
+    const I p = place_on_diagonal(i, start, columns);
     if (p == start[i + 1] - 1) return false;
     largest[i] = std::abs(values[p]);
     if (!(largest[i] > 0) || !std::isfinite(largest[i])) return false;
@@ -49,12 +55,63 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // On the diagonal. `values` null: all are there.
 template <class T, class I>
 bool has_gaps(I n, const I* start, const I* columns, const T* values) {
-  for (I row = 1; row <= n; ++row) {
-    I e = start[row - 1];
-    while (e < start[row] && columns[e - 1] != row) ++e;
-    if (e == start[row] || (values != nullptr && values[e - 1] == T(0))) return true;
+  for (I i = 0; i < n; ++i) {
+    const I p = place_on_diagonal(i, start, columns);
+    if (p == start[i + 1] - 1 || (values != nullptr && values[p] == T(0))) return true;
   }
   return false;
+}
+
+// Binary digits of a pivot that may get lost beside larger entries.
+template <class R>
+constexpr int spare_digits = std::numeric_limits<R>::digits / 5;
+
+// Whether the diagonal of a symmetric or Hermitian matrix has all pivots that it needs, in any order, small as they may be
+// beside other entries. So it is in flow that is slightly compressible, and in regularised optimisation.
+//
+// A tie between pivots of opposite signs adds to both, which must not hide their own digits. Other ties take away, and what
+// several take adds up: of each row's pivot a sixteenth has to be left. What is held by differences only has nothing left for
+// its last pivot. The upper triangle is enough.
+template <class T, class I>
+bool has_firm_diagonal(I n, const I* start, const I* columns, const T* values, bool is_hermitian) {
+  using real = real_of<T>;
+  struct pivot {
+    T inverse;
+    real left;  // as a part of it
+  };
+  const auto pivots = make_work<pivot>(n);
+  if (!pivots) return false;
+  I positive = 0;
+  for (I i = 0; i < n; ++i) {
+    const I p = place_on_diagonal(i, start, columns);
+    if (p == start[i + 1] - 1 || !std::isnormal(std::abs(values[p]))) return false;
+    pivots[i] = {T(1) / values[p], 1};
+    positive += std::real(values[p]) > 0;
+  }
+  // States and their prices, as in optimal control, come two by two and have the same neighbours: there pairs save time.
+  if (std::abs(positive - (n - positive)) < n / 10) return false;
+  constexpr real most_added = 1 << 2 * spare_digits<real>;
+  for (I i = 0; i < n; ++i)
+    for (I p = start[i] - 1; p < start[i + 1] - 1; ++p) {
+      const I j = columns[p] - 1;
+      if (j <= i) continue;
+      const T back = is_hermitian ? conjugate(values[p]) : values[p];
+      const T taken = values[p] * pivots[i].inverse * (back * pivots[j].inverse);  // of either, by the other
+      if (!(std::norm(taken) <= most_added * most_added)) return false;
+      if (std::real(taken) <= 0) continue;
+      for (const I k : {i, j}) {
+        pivots[k].left -= std::abs(values[p] * pivots[k].inverse);
+        if (pivots[k].left < real(1) / 16) return false;
+      }
+    }
+  return true;
+}
+
+// Where no row moves: `scaling` has the diagonal's sizes from has_large_diagonal, and gets factors for both sides.
+template <class R, class I>
+void keep_rows(I n, I* place, R* scaling) {
+  std::iota(place, place + n, I{1});
+  std::transform(scaling, scaling + n, scaling, [](R size) { return power_of_two<R>(-std::log2(size) / 2); });
 }
 
 // For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
@@ -62,8 +119,9 @@ bool has_gaps(I n, const I* start, const I* columns, const T* values) {
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 //
 // Where entries are as large as their mirror images, be it in other units of rows, exchanged rows may be so alike that blocks
-// of them are singular: in symmetric matrices, in crystals, and where balances leave gaps in the diagonal, as in optimisation.
-// Then the answer is `wants_pairs`, the second half of `scaling` has these units, and match_pairs_in_units does the rest.
+// of them are singular: in symmetric matrices whose diagonal isn't firm, in crystals, and where balances leave gaps in the
+// diagonal, as in optimisation. Then the answer is `wants_pairs`, the second half of `scaling` has these units, and
+// match_pairs_in_units does the rest.
 //
 // `scaling` null: rows only fill the diagonal, without factors or pairs, and there may be no values.
 constexpr int wants_pairs = -2;
@@ -82,8 +140,13 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
     for (I k = 0; k < n; ++k) scaling[n + k] = power_of_two<real_of<T>>(std::log2(diagonal.unit(k)));
     return true;
   };
-  if (scaling != nullptr && (has_gaps(n, start, columns, values) || diagonal.is_in_symmetric_matrix()) && find_units())
-    return wants_pairs;
+  const bool is_symmetric = scaling != nullptr && diagonal.is_in_symmetric_matrix();
+  if (is_symmetric && has_firm_diagonal(n, start, columns, values, false)) {
+    keep_rows(n, row_at, scaling);
+    std::copy_n(scaling, n, scaling + n);
+    return n;
+  }
+  if (scaling != nullptr && (is_symmetric || has_gaps(n, start, columns, values)) && find_units()) return wants_pairs;
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
@@ -94,8 +157,7 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
         n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
   if (values != nullptr && paired == n && pairs.exchanges_many()) {
     if (diagonal.is_sound()) {
-      constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
-      costs.favour_diagonal(lost_digits);
+      costs.favour_diagonal(spare_digits<real_of<T>>);
       pairs.run();
     } else if (find_units()) {
       return wants_pairs;
@@ -108,13 +170,13 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
 
 // For matrices whose entries are as large as their mirror images; of symmetric and Hermitian ones one triangle is given. No row
 // moves, but row v wants to be eliminated together with row partner[v - 1], which is v itself for many, or for all where the
-// diagonal is large; scaling has n factors for both sides. The answer is as above.
+// diagonal is large or firm; scaling has n factors for both sides. The answer is as above.
 template <class T, class I>
-I match_pairs(I n, const I* start, const I* columns, const T* values, bool one_triangle, I* partner, real_of<T>* scaling) {
-  if (has_large_diagonal(n, start, columns, values, true, scaling)) {
-    std::iota(partner, partner + n, I{1});
-    std::transform(scaling, scaling + n, scaling,
-                   [](real_of<T> size) { return power_of_two<real_of<T>>(-std::log2(size) / 2); });
+I match_pairs(I n, const I* start, const I* columns, const T* values, matrix_kind kind, I* partner, real_of<T>* scaling) {
+  const bool one_triangle = !is_unsymmetric(kind);
+  if (has_large_diagonal(n, start, columns, values, true, scaling) ||
+      (one_triangle && has_firm_diagonal(n, start, columns, values, conj_sign(kind) < 0))) {
+    keep_rows(n, partner, scaling);
     return n;
   }
   cost_matrix<I> costs;
@@ -151,13 +213,14 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, bool one_t
 
 // For unsymmetric matrices that match_rows wants in pairs. The units that it has left become factors of rows.
 template <class T, class I>
-I match_pairs_in_units(I n, const I* start, const I* columns, const T* values, I* partner, real_of<T>* scaling) {
+I match_pairs_in_units(I n, const I* start, const I* columns, const T* values, matrix_kind kind, I* partner,
+                       real_of<T>* scaling) {
   real_of<T>* const of_row = scaling + n;
   const work_array<T> in_units = make_work<T>(start[n] - 1);
   if (!in_units) return -1;
   for (I i = 0; i < n; ++i)
     for (I p = start[i] - 1; p < start[i + 1] - 1; ++p) in_units[p] = values[p] * of_row[i];
-  const I paired = match_pairs(n, start, columns, in_units.get(), false, partner, scaling);
+  const I paired = match_pairs(n, start, columns, in_units.get(), kind, partner, scaling);
   for (I i = 0; i < n; ++i) of_row[i] *= scaling[i];
   return paired;
 }

@@ -28,8 +28,8 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
   const bool has_pairs = paired == wants_pairs;
   if (has_pairs) {
     if (!group.allocate(n, record.memory)) return status::out_of_memory;
-    paired = is_whole ? match_pairs_in_units(n, matrix.start, matrix.columns, values, group.data(), scaling)
-                      : match_pairs(n, matrix.start, matrix.columns, values, true, group.data(), scaling);
+    paired = is_whole ? match_pairs_in_units(n, matrix.start, matrix.columns, values, matrix.kind, group.data(), scaling)
+                      : match_pairs(n, matrix.start, matrix.columns, values, matrix.kind, group.data(), scaling);
   }
   if (paired < 0) return status::out_of_memory;
   if (paired < n && matrix.needs_all_pivots) return status::invalid;
