@@ -246,11 +246,14 @@ TEST(Matching, PairsNobodyWhereTheDiagonalIsFirm) {
         solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), c.kind, place.data(), scaling.data()),
         a.n);
     EXPECT_EQ(place == own, c.is_firm);
+    const auto scaled_pivot = [&](std::int64_t i, double other) { return std::abs(c.pivots[i]) * scaling[i] * other; };
+    for (std::int64_t i = 0; i < a.n && c.is_firm; ++i) EXPECT_NEAR(scaled_pivot(i, scaling[i]), 1.25, 0.75);
     if (c.kind == hermitian_indefinite) continue;
     const matrix<cdouble> all = with_ties(complex_unsymmetric, c.pivots, c.ties);
     EXPECT_EQ(
         solver::match_rows(all.n, all.row_start.data(), all.columns.data(), all.values.data(), place.data(), scaling.data()),
         c.is_firm ? a.n : solver::wants_pairs);
+    for (std::int64_t i = 0; i < a.n && c.is_firm; ++i) EXPECT_NEAR(scaled_pivot(i, scaling[a.n + i]), 1.25, 0.75);
   }
 }
 

@@ -66,14 +66,15 @@ bool has_gaps(I n, const I* start, const I* columns, const T* values) {
 template <class R>
 constexpr int spare_digits = std::numeric_limits<R>::digits / 5;
 
-// Whether the diagonal of a symmetric or Hermitian matrix has all pivots that it needs, in any order, small as they may be
-// beside other entries. So it is in flow that is slightly compressible, and in regularised optimisation.
+// Whether a symmetric or Hermitian matrix does without pairs, since its diagonal is firm: it has all pivots that are needed, in
+// any order, small as they may be beside other entries. So it is in flow that is slightly compressible, and in regularised
+// optimisation.
 //
 // A tie between pivots of opposite signs adds to both, which must not hide their own digits. Other ties take away, and what
 // several take adds up: of each row's pivot a sixteenth has to be left. What is held by differences only has nothing left for
 // its last pivot. The upper triangle is enough.
 template <class T, class I>
-bool has_firm_diagonal(I n, const I* start, const I* columns, const T* values, bool is_hermitian) {
+bool needs_no_pairs(I n, const I* start, const I* columns, const T* values, bool is_hermitian) {
   using real = real_of<T>;
   struct pivot {
     T inverse;
@@ -140,13 +141,15 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
     for (I k = 0; k < n; ++k) scaling[n + k] = power_of_two<real_of<T>>(std::log2(diagonal.unit(k)));
     return true;
   };
-  const bool is_symmetric = scaling != nullptr && diagonal.is_in_symmetric_matrix();
-  if (is_symmetric && has_firm_diagonal(n, start, columns, values, false)) {
-    keep_rows(n, row_at, scaling);
-    std::copy_n(scaling, n, scaling + n);
-    return n;
+  if (scaling != nullptr) {
+    const bool is_symmetric = diagonal.is_in_symmetric_matrix();
+    if (is_symmetric && needs_no_pairs(n, start, columns, values, false)) {
+      keep_rows(n, row_at, scaling);
+      std::copy_n(scaling, n, scaling + n);
+      return n;
+    }
+    if ((is_symmetric || has_gaps(n, start, columns, values)) && find_units()) return wants_pairs;
   }
-  if (scaling != nullptr && (is_symmetric || has_gaps(n, start, columns, values)) && find_units()) return wants_pairs;
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
@@ -175,7 +178,7 @@ template <class T, class I>
 I match_pairs(I n, const I* start, const I* columns, const T* values, matrix_kind kind, I* partner, real_of<T>* scaling) {
   const bool one_triangle = !is_unsymmetric(kind);
   if (has_large_diagonal(n, start, columns, values, true, scaling) ||
-      (one_triangle && has_firm_diagonal(n, start, columns, values, conj_sign(kind) < 0))) {
+      (one_triangle && needs_no_pairs(n, start, columns, values, conj_sign(kind) < 0))) {
     keep_rows(n, partner, scaling);
     return n;
   }
